@@ -12,15 +12,15 @@
 // for the lock. So the loop goes on up to the release, and invocations meet behind that.
 //
 // 1. The loop's rounds do nothing but try: each the same, until memory says something else.
-//    A round may also poll until the lock looks free.
+//    A round may also poll until the lock looks free, or try the next lock of several.
 // 2. The loop goes on over all blocks from which the last change of what the rounds ask can still
 //    be reached. Wherever these lead elsewhere, they get a way out.
 // 3. A way ends in front of what needs all invocations (a barrier, a vote, a derivative) and of
 //    another round of a loop around. Who has released the lock also stops in front of loops that
 //    wait for anything. Where ways meet, all have released it when some have.
 //
-// Where a lock is taken in a branch, others may come by its release, too. Optimisers also let two
-// branches share what both end with. Then those who have the lock get copies of these blocks.
+// Others may come by the release, too. Then those who have the lock get copies of these blocks
+// (OwnWays.h).
 //
 // `getone` lets one invocation through at a time, like a lock. What it does then ends with the last
 // of its changes to memory, or in front of a loop that may wait for others.
@@ -30,8 +30,8 @@
 #include "Analysis/GpuPredicates.h"
 #include "Analysis/RoundsCheck.h"
 #include "Foundation/Meetings.h"
-#include "Foundation/ModuleQueries.h"
 #include "Foundation/PassEntry.h"
+#include "Optimizer/Pipeline/OwnWays.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Pipeline/WaitingLoops.h"
 #include "llvm/ADT/PostOrderIterator.h"
@@ -44,9 +44,7 @@
 #include "llvm/IR/PatternMatch.h"
 #include "llvm/Pass.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
-#include "llvm/Transforms/Utils/Cloning.h"
 #include "llvm/Transforms/Utils/Local.h"
-#include "llvm/Transforms/Utils/PromoteMemToReg.h"
 #include <set>
 
 using namespace llvm;
@@ -54,19 +52,7 @@ using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
-//===----------------------------------------------------------------------===//
-// The way to the release
-//===----------------------------------------------------------------------===//
-
 namespace {
-
-/// A loop in which invocations wait, and the blocks behind it that it goes on over.
-struct Lock {
-  BasicBlock *First = nullptr; ///< of the loop
-  SmallSetVector<BasicBlock *, 16> Held;
-  SmallPtrSet<const BasicBlock *, 16> GoOn;               ///< those that lead to others
-  SmallMapVector<BasicBlock *, Instruction *, 4> Changes; ///< the last one in each block
-};
 
 class HeldLocks : public FunctionPass {
 public:
@@ -104,25 +90,14 @@ private:
   Change enter(const BasicBlock *Block, const Visit &V, const Wait &W);
   void findHeld(const Wait &W, Lock &Found);
   SmallVector<Lock, 4> findLocks(Function &F);
-  bool isShared(const Lock &L) const;
   bool endBlocks(ArrayRef<Lock> Locks) const;
-
-  bool computeBefore(Instruction &Branch, const BasicBlock *First) const;
-  bool enterWithLock(const Lock &L);
-  void copyWay(const Lock &L);
-  bool separate(Function &F, ArrayRef<Lock> Locks);
 
   DominatorTree Dominators;
   LoopInfo Loops;
   DenseMap<const BasicBlock *, SmallVector<Instruction *, 2>> Events;
   DenseMap<const Loop *, Rounds> KnownRounds;
   DenseMap<const BasicBlock *, unsigned> Order;
-  /// While ways are copied: variables for what comes from one of two ways, and the blocks that have
-  /// been copied or lead elsewhere now.
-  SmallVector<AllocaInst *, 8> Variables;
-  SmallPtrSet<const BasicBlock *, 16> Copied, Redirected;
-  unsigned CopiedBlocks = 0;
-  SmallPtrSet<const BasicBlock *, 16> Separated; ///< first blocks of locks that have their own ways
+  Optional<OwnWays> Ways;
 };
 
 } // namespace
@@ -245,7 +220,7 @@ bool HeldLocks::isInRound(const BasicBlock *Block, const Wait &W) {
 HeldLocks::Change HeldLocks::enter(const BasicBlock *Block, const Visit &V, const Wait &W) {
   Change Last = Change(Log2_32(V.Changes));
   if ((Last == OfPlace && (V.Changes & 1 << Never || V.Joins || V.Leaves)) ||
-      (V.Joins && Separated.count(W.L->getHeader())))
+      (V.Joins && Ways->has(W.L->getHeader())))
     return Never;
   if (V.Joins)
     Last = OfVariableBefore;
@@ -352,11 +327,6 @@ SmallVector<Lock, 4> HeldLocks::findLocks(Function &F) {
   return Locks;
 }
 
-/// Do others come by on the way to the release?
-bool HeldLocks::isShared(const Lock &L) const {
-  return any_of(L.Held, [&](auto *Block) { return !Dominators.dominates(L.First, Block); });
-}
-
 /// Cuts blocks in two behind releases. Returns whether there are any.
 bool HeldLocks::endBlocks(ArrayRef<Lock> Locks) const {
   bool Changed = false;
@@ -406,156 +376,6 @@ static bool foldKnownTests(Function &F) {
   if (Changed)
     EliminateUnreachableBlocks(F);
   return Changed;
-}
-
-/// What PHIs of Block choose goes through variables.
-static void demotePHIs(BasicBlock &Block, SmallVectorImpl<AllocaInst *> &Variables) {
-  while (auto *Phi = dyn_cast<PHINode>(&Block.front()))
-    if (AllocaInst *Variable = DemotePHIToStack(Phi)) // nobody may read it
-      Variables.push_back(Variable);
-}
-
-/// Moves what is computed on the way from a branch to First in front of the branch. False when
-/// First or a block behind it needs something that can't go there.
-bool HeldLocks::computeBefore(Instruction &Branch, const BasicBlock *First) const {
-  SmallVector<BasicBlock *, 4> Way;
-  for (auto *Node = Dominators.getNode(First)->getIDom(); Node->getBlock() != Branch.getParent();
-       Node = Node->getIDom())
-    Way.push_back(Node->getBlock());
-  auto IsBehind = [&](const User *U) {
-    return Dominators.dominates(First, cast<Instruction>(U)->getParent());
-  };
-  auto IsLater = [&](const Value *V) {
-    auto *I = dyn_cast<Instruction>(V);
-    return I && !Dominators.dominates(I, &Branch);
-  };
-  for (BasicBlock *Block : reverse(Way))
-    for (Instruction &I : make_early_inc_range(*Block))
-      if (!I.mayReadFromMemory() && isSafeToSpeculativelyExecute(&I) &&
-          none_of(I.operand_values(), IsLater))
-        I.moveBefore(&Branch);
-      else if (any_of(I.users(), IsBehind))
-        return false;
-  return true;
-}
-
-/// An optimiser may have taken the first try out of the loop:
-///
-///   if (!try()) while (!try());  work;      =>      for (got = try(); !got; got = try());  work;
-///
-/// Who gets the lock there goes through the loop, too. False when others come by for other reasons.
-bool HeldLocks::enterWithLock(const Lock &L) {
-  BasicBlock *First = L.First, *Behind = Loops.getLoopFor(First)->getUniqueExitBlock();
-  if (!Behind || Dominators.dominates(First, Behind))
-    return false;
-  BasicBlock *FirstTry = nullptr;
-  for (BasicBlock *Before : predecessors(Behind))
-    if (!Dominators.getNode(Before) ||
-        (!Dominators.dominates(First, Before) && std::exchange(FirstTry, Before)))
-      return false;
-  if (!FirstTry || !Dominators.dominates(FirstTry, First) ||
-      !computeBefore(*FirstTry->getTerminator(), First))
-    return false;
-  demotePHIs(*First, Variables);
-  demotePHIs(*Behind, Variables);
-
-  LLVMContext &Context = First->getContext();
-  BasicBlock *Entry = BasicBlock::Create(Context, "", First->getParent(), First);
-  BasicBlock *WithLock = BasicBlock::Create(Context, "", First->getParent(), Entry);
-  PHINode *Got = PHINode::Create(Type::getInt1Ty(Context), 3, "", Entry);
-  for (BasicBlock *Before : SmallVector<BasicBlock *, 4>(predecessors(First))) {
-    Got->addIncoming(ConstantInt::getFalse(Context), Before);
-    Before->getTerminator()->replaceSuccessorWith(First, Entry);
-    Redirected.insert(Before);
-  }
-  Got->addIncoming(ConstantInt::getTrue(Context), WithLock);
-  FirstTry->getTerminator()->replaceSuccessorWith(Behind, WithLock);
-  Redirected.insert(FirstTry);
-  BranchInst::Create(Entry, WithLock);
-  BranchInst::Create(Behind, First, Got, Entry);
-  return true;
-}
-
-/// Who has the lock gets blocks of his own from where others come by up to the release.
-void HeldLocks::copyWay(const Lock &L) {
-  SmallSetVector<BasicBlock *, 16> Way;
-  for (BasicBlock *Block : L.Held)
-    if (!Dominators.dominates(L.First, Block))
-      Way.insert(Block);
-  auto IsElsewhere = [&](const BasicBlock *Block) {
-    return !Way.count(const_cast<BasicBlock *>(Block));
-  };
-  // Who leaves the copies may come by the blocks themselves later.
-  auto IsUsedLater = [&](const Use &U) {
-    auto *Phi = dyn_cast<PHINode>(U.getUser());
-    return cast<Instruction>(U)->getParent() !=
-           (Phi ? Phi->getIncomingBlock(U) : cast<Instruction>(U.getUser())->getParent());
-  };
-  auto IsOwn = [&](const BasicBlock *Block) {
-    return Dominators.getNode(Block) && Dominators.dominates(L.First, Block);
-  };
-  if (none_of(Way, [&](BasicBlock *Block) {
-        return any_of(predecessors(Block),
-                      [&](auto *Before) { return IsElsewhere(Before) && !IsOwn(Before); });
-      }))
-    return; // all others have copies now
-  for (BasicBlock *Block : Way) {
-    if (any_of(predecessors(Block), IsElsewhere))
-      demotePHIs(*Block, Variables);
-    for (Instruction &I : make_early_inc_range(*Block))
-      if (any_of(I.uses(), IsUsedLater))
-        Variables.push_back(DemoteRegToStack(I));
-  }
-
-  ValueToValueMapTy Copies;
-  SmallVector<BasicBlock *, 16> NewBlocks;
-  for (BasicBlock *Block : Way) {
-    NewBlocks.push_back(CloneBasicBlock(Block, Copies, ".held", Block->getParent()));
-    Copies[Block] = NewBlocks.back();
-  }
-  remapInstructionsInBlocks(NewBlocks, Copies);
-  for (BasicBlock *Block : Way) {
-    auto *Copy = cast<BasicBlock>(Copies[Block]);
-    for (BasicBlock *Behind : SmallSetVector<BasicBlock *, 2>(succ_begin(Block), succ_end(Block)))
-      if (IsElsewhere(Behind))
-        for (PHINode &Phi : Behind->phis())
-          for (unsigned N = 0, End = Phi.getNumIncomingValues(); N != End; ++N)
-            if (Phi.getIncomingBlock(N) == Block) {
-              Value *Own = Copies.lookup(Phi.getIncomingValue(N));
-              Phi.addIncoming(Own ? Own : Phi.getIncomingValue(N), Copy);
-            }
-    for (BasicBlock *Before : SmallVector<BasicBlock *, 4>(predecessors(Block)))
-      if (IsElsewhere(Before) && IsOwn(Before)) {
-        Before->getTerminator()->replaceSuccessorWith(Block, Copy);
-        Redirected.insert(Before);
-      }
-  }
-  Copied.insert(Way.begin(), Way.end());
-  CopiedBlocks += Way.size();
-}
-
-/// Lets nobody else come by where a lock is held. What that changes for other locks waits for the
-/// next time. Locks that are all held at once, each by some, could double the shader again and
-/// again.
-bool HeldLocks::separate(Function &F, ArrayRef<Lock> Locks) {
-  constexpr unsigned MostCopied = 8192;
-  Copied.clear();
-  Redirected.clear();
-  for (const Lock &L : Locks)
-    if (CopiedBlocks < MostCopied && isShared(L) && !Copied.count(L.First) &&
-        none_of(L.Held, [&](const BasicBlock *Block) { return Redirected.count(Block); }))
-      // In shaders later passes would take the first try out again.
-      if (!isKernel(F) || !enterWithLock(L)) {
-        copyWay(L);
-        Separated.insert(L.First);
-      }
-  if (Redirected.empty())
-    return false;
-  EliminateUnreachableBlocks(F);
-  Dominators.recalculate(F);
-  PromoteMemToReg(Variables, Dominators);
-  Variables.clear();
-  return true;
 }
 
 /// Does it matter how often I runs? Only sums grow: `atomicOr(lock, 0u)` and `atomicMax(lock, 0)`
@@ -638,14 +458,13 @@ bool HeldLocks::runOnFunction(Function &F) {
     return false;
   constexpr unsigned MostTimes = 64;
   bool Changed = foldKnownTests(F);
-  Separated.clear();
-  CopiedBlocks = 0;
+  Ways.emplace(F, Dominators, Loops);
   SmallVector<Lock, 4> Locks = findLocks(F);
-  for (unsigned N = 0; N != MostTimes && (endBlocks(Locks) || separate(F, Locks)); ++N) {
+  for (unsigned N = 0; N != MostTimes && (endBlocks(Locks) || Ways->separate(Locks)); ++N) {
     Locks = findLocks(F);
     Changed = true;
   }
-  erase_if(Locks, [&](const Lock &L) { return isShared(L); });
+  erase_if(Locks, [&](const Lock &L) { return isShared(L, Dominators); });
   endLongNest(Locks);
   for (const Lock &L : Locks)
     endPolls(*Loops.getLoopFor(L.First));

@@ -4,6 +4,7 @@
 #include "Foundation/Meetings.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/ADT/SmallPtrSet.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/CFG.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Instructions.h"
@@ -23,10 +24,11 @@ public:
     if (isNamed(Address))
       Types.insert(Address->getType());
     else
-      Images.insert(Address);
+      Images.insert(getUnderlyingObject(Address));
   }
   bool contains(const Value *Address) const {
-    return isNamed(Address) ? Types.count(Address->getType()) : Images.count(Address);
+    return isNamed(Address) ? Types.count(Address->getType())
+                            : Images.count(getUnderlyingObject(Address));
   }
   static bool isNamed(const Value *Address) {
     auto *Type = dyn_cast<PointerType>(Address->getType());

@@ -230,45 +230,45 @@ Optional<Wait> findWait(const Loop &L) {
   if (const Optional<Wait> Turn = findTurn(L))
     return Turn;
   Place Changed, Read;
-  bool ReadsOthers = false, IsAnother = false;
+  Place Another; // one that isn't the same in all rounds
+  bool ReadsOthers = false;
   const Blocks Round = findRound(L);
   for (const BasicBlock *Block : Round)
     for (const Instruction &I : *Block) {
       if (isWayOut(I))
         continue;
       const Place Asked = getSharedPlace(I);
-      if (needsOthers(I) ||
-          ((!Asked || I.getType()->isVoidTy()) && I.mayWriteToMemory() && !isa<FenceInst>(I)))
+      const bool HasAnswer = Asked && !I.getType()->isVoidTy();
+      if (needsOthers(I) || (!HasAnswer && I.mayWriteToMemory() && !isa<FenceInst>(I)))
         return {};
       if (!Asked)
         continue;
-      bool IsSamePlace = true, IsSameTry = true;
-      for (const Value *V : I.operands())
-        if (V == Asked.Address || V == Asked.InImage)
-          IsSamePlace &= isSameInAllRounds(V, L, /*MayAsk=*/false);
-        else
-          IsSameTry &= isSameInAllRounds(V, L, /*MayAsk=*/true);
-      // The lock is what they change. What else they read may tell that nobody should wait.
-      if (isSharedRead(I)) {
-        ReadsOthers |= !IsSamePlace || !IsSameTry || (Read && !isInSameVariable(Asked, Read));
-        Read = Asked;
-        continue;
+      for (const Value *V : I.operands()) {
+        const bool IsPlace = V == Asked.Address || V == Asked.InImage;
+        if (isSameInAllRounds(V, L, /*MayAsk=*/!IsPlace))
+          continue;
+        if (!IsPlace || (Another && !isSamePlace(Asked, Another)))
+          return {};
+        Another = Asked;
       }
-      IsAnother |= !IsSamePlace;
-      if (!IsSameTry || (Changed && !(IsAnother ? isSamePlace : isInSameVariable)(Asked, Changed)))
+      // The lock is what they change. What else they read may tell that nobody should wait.
+      const bool IsRead = isSharedRead(I);
+      if (Changed && !IsRead && !isInSameVariable(Asked, Changed))
         return {};
-      Changed = Asked;
+      ReadsOthers |= IsRead && Read && !isInSameVariable(Asked, Read);
+      (IsRead ? Read : Changed) = Asked;
     }
   const Place Asked = Changed ? Changed : Read;
-  if (!Asked || (!Changed && ReadsOthers) || !isEndedByMemory(Round, L, bool(Changed)) ||
-      changesWhatItRead(L))
+  if (!Asked || (!Changed && ReadsOthers) ||
+      (Another && !(Changed && isSamePlace(Another, Changed))) ||
+      !isEndedByMemory(Round, L, bool(Changed)) || changesWhatItRead(L))
     return {};
   Blocks Behind;
   for (BasicBlock *Block : Round)
     for (BasicBlock *Next : getNext(*Block))
       if (!Round.count(Next))
         Behind.insert(Next);
-  return Wait{&L, {Behind.begin(), Behind.end()}, Asked, bool(Changed), IsAnother};
+  return Wait{&L, {Behind.begin(), Behind.end()}, Asked, bool(Changed), bool(Another)};
 }
 
 } // namespace zgpu

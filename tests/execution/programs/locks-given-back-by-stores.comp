@@ -3,17 +3,18 @@
 // a ticket reads plainly whose turn it is.
 // run --all
 // groups 2 1 1
-// image locks 4x2  0 0 0 0 | 0 0 0 0 | 0 0 0 0 | 0 0 0 0 | 0 0 0 0 | 0 0 0 0 | 0 0 0 0 | 0 0 0 0
+// image locks[0] 4x1  0 0 0 0 | 0 0 0 0 | 0 0 0 0 | 0 0 0 0
+// image locks[1] 2x1  0 0 0 0 | 0 0 0 0
 // buffer Sums u32 12 * 0
 // result Sums u32 24 0 16  8 8 8 8  0 8 8 8 8
 precision highp int;
 layout(local_size_x = 8) in;
 layout(std430, binding = 0) buffer Sums { uint sum, taken, served, ring[4], unused, counts[4]; };
-layout(r32ui, binding = 0) coherent uniform highp uimage2D locks;
+layout(r32ui, binding = 0) coherent uniform highp uimage2D locks[2];
 shared uint own, both, next, now;
 
-void lock(uint i) { while (imageAtomicExchange(locks, ivec2(i, 0), 1u) != 0u); }
-void unlock(uint i) { imageStore(locks, ivec2(i, 0), uvec4(0u)); }
+void lock(uint i) { while (imageAtomicExchange(locks[0], ivec2(i, 0), 1u) != 0u); }
+void unlock(uint i) { imageStore(locks[0], ivec2(i, 0), uvec4(0u)); }
 
 void main() {
   uint id = gl_LocalInvocationIndex, a = id % 4u, b = (a + 1u) % 4u;
@@ -46,9 +47,9 @@ void main() {
   unlock(max(a, b));
   unlock(min(a, b));
 
-  uint ticket = imageAtomicAdd(locks, ivec2(0, 1), 1u);
-  while (imageLoad(locks, ivec2(1, 1)).x != ticket);
+  uint ticket = imageAtomicAdd(locks[1], ivec2(0, 0), 1u);
+  while (imageLoad(locks[1], ivec2(1, 0)).x != ticket);
   ++counts[a];
   ++counts[b];
-  imageStore(locks, ivec2(1, 1), uvec4(ticket + 1u));
+  imageStore(locks[1], ivec2(1, 0), uvec4(ticket + 1u));
 }

@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """Writes shaders that count under locks. Each invocation gives its lock back on all ways: before it returns, leaves a loop or
-goes on with others, in cases and branches, where some never had the lock, and before all wait for each other.
+goes on with others, in cases and branches, where some never had the lock, and before all wait for each other. Locks lie in
+buffers, shared memory or images.
 
   random_locks.py 17                         prints the shader of seed 17
   random_locks.py --run 1 200 [PROCESSES]    runs these seeds; prints those that fail, above all by working for ever
@@ -11,6 +12,7 @@ may not go on (lib/Foundation/Meetings.h): all who still run meet at the same pl
   ctest random_locks: --run 1 200
 """
 import random
+import re
 import sys
 import tempfile
 
@@ -27,6 +29,7 @@ class Shader:
         self.locks = r.choice([['lock0', 'lock1'], ['locks[low]', 'locks[high]'], ['locks[none]', 'locks[none + 1u]']])
         self.is_ring = 'locks[low]' in self.locks  # invocations share each lock with one neighbour
         self.meetings = 0
+        self.place = random.Random(f'place of {seed}').choice(['coherent', '', 'shared', 'image'])
         for _ in range(r.randint(1, 4)):
             r.choice([self.add_lock, self.add_lock, self.add_lock, self.add_meeting, self.count])()
         self.count()
@@ -161,6 +164,20 @@ class Shader:
         else:
             whole(['return'])
 
+    def move_locks(self, body):
+        """Puts the locks into shared memory or an image. Returns the new body, and what it needs in front of it."""
+        lock = r'(?:lock([01])|locks\[([^]]*)\])'
+        at = lambda found: found[found.lastindex]
+        if self.place == 'shared':
+            body = re.sub(lock, lambda found: f'own[{at(found)}]', body)
+            body = re.sub(r'(sums\[\d+\])\+\+', r'atomicAdd(\1, 1u)', body)  # each group has locks of its own
+            return f'  own[id] = 0u;\n  barrier();\n{body}', f'shared uint own[{LANES}];\n'
+        if self.place == 'image':
+            body = re.sub(r'atomic(\w+)\(' + lock, lambda found: f'imageAtomic{found[1]}(own, ivec2({at(found)}, 0)', body)
+            body = re.sub(lock + ' = 0u', lambda found: f'imageStore(own, ivec2({at(found)}, 0), uvec4(0u))', body)
+            return body, 'layout(r32ui, binding = 0) uniform highp uimage2D own;\n'
+        return body, ''
+
     def get_text(self):
         names, sums, there = {}, [0] * SUMS, [0] * MEETINGS
         exec('\n'.join(['def main(id, sums, there):', *self.python]), names)
@@ -169,18 +186,20 @@ class Shader:
         body = '\n'.join(self.glsl)
         for n, count in enumerate(there):
             body = body.replace(f'ALL{n}u', f'{count}u')
+        body, own = self.move_locks(body)
+        image = '// image own 8x1 ' + ' | '.join(['0 0 0 0'] * LANES) + '\n'
         number = LANES if self.is_ring else 2
         locks = 'lock0, lock1' if 'lock0' in self.locks else f'locks[{number}]'
         ring = f'\n  uint low = uint(min(id, (id + 1) % {LANES})), high = uint(max(id, (id + 1) % {LANES}));'
         return f'''#version 320 es
 // groups {GROUPS} 1 1
-// buffer Sums u32 {SUMS + number + 1} * 0
+{image * (self.place == 'image')}// buffer Sums u32 {SUMS + number + 1} * 0
 // buffer There u32 {GROUPS * MEETINGS + 3} * 0
 // result Sums u32 {number} * 0 {" ".join(str(GROUPS * n) for n in sums)} 0
 layout(local_size_x = {LANES}) in;
-layout(std430, binding = 0) coherent buffer Sums {{ uint {locks}, sums[{SUMS + 1}]; }};
+layout(std430, binding = 0) {'coherent' * (self.place == 'coherent')} buffer Sums {{ uint {locks}, sums[{SUMS + 1}]; }};
 layout(std430, binding = 1) coherent buffer There {{ uint stop, next, served, there[{GROUPS * MEETINGS}]; }};
-void main() {{
+{own}void main() {{
   int id = int(gl_LocalInvocationID.x);
   uint none = stop;{ring * self.is_ring}
 {body}

@@ -7,8 +7,13 @@
 // each computation in front of it, one call inside the other. A driver's thread has no stack for a
 // thousand of them.
 //
+// Where LLVM knows what is loaded on some ways into a block, all others get a block in front of it
+// that loads. When a loop begins there, its ways out lead back to the new block, and what was one
+// loop would be one in another. So they get their place back (Foundation/Meetings.h).
+//
 //===----------------------------------------------------------------------===//
 
+#include "Foundation/Meetings.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/Passes.h"
 #include "llvm/Analysis/AliasAnalysis.h"
@@ -20,6 +25,7 @@
 #include "llvm/Analysis/TargetTransformInfo.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/Instructions.h"
+#include "llvm/IR/ValueHandle.h"
 #include "llvm/Transforms/Scalar/JumpThreading.h"
 
 using namespace llvm;
@@ -51,6 +57,38 @@ static bool hasLongRow(const BasicBlock &Block) {
 
 namespace {
 
+/// Ways out, and the blocks where their loops begin.
+class WaysBack {
+public:
+  explicit WaysBack(Function &F) {
+    for (BasicBlock &Block : F)
+      if (isWayOut(Block))
+        Ways.push_back({&Block, Block.getTerminator()->getSuccessor(1)});
+  }
+
+  /// Returns whether any of them had another block in between.
+  bool restore() const {
+    bool Changed = false;
+    for (const auto &[Way, Start] : Ways) {
+      auto *Block = cast_or_null<BasicBlock>(Way), *First = cast_or_null<BasicBlock>(Start);
+      if (!Block || !First || !isWayOut(*Block))
+        continue;
+      BasicBlock *Between = Block->getTerminator()->getSuccessor(1);
+      if (Between == First || Between->getSingleSuccessor() != First)
+        continue;
+      Between->removePredecessor(Block, /*KeepOneInputPHIs=*/true);
+      Block->getTerminator()->setSuccessor(1, First);
+      for (PHINode &Phi : First->phis())
+        Phi.addIncoming(UndefValue::get(Phi.getType()), Block);
+      Changed = true;
+    }
+    return Changed;
+  }
+
+private:
+  SmallVector<std::pair<WeakVH, WeakVH>, 4> Ways;
+};
+
 class ThreadJumps : public FunctionPass {
 public:
   static char ID;
@@ -73,6 +111,7 @@ public:
           return Block.size() > LongestRow && hasLongRow(Block);
         }))
       return false;
+    const WaysBack Ways(F);
     DomTreeUpdater Dominators(getAnalysis<DominatorTreeWrapperPass>().getDomTree(),
                               DomTreeUpdater::UpdateStrategy::Lazy);
     const bool Changed = JumpThreadingPass().runImpl(
@@ -82,7 +121,7 @@ public:
         &getAnalysis<AAResultsWrapperPass>().getAAResults(), &Dominators,
         /*HasProfileData=*/false, /*BFI=*/nullptr, /*BPI=*/nullptr);
     // What thousands of jumps have changed takes LLVM seconds to sort.
-    if (Dominators.hasPendingDomTreeUpdates())
+    if ((Changed && Ways.restore()) || Dominators.hasPendingDomTreeUpdates())
       Dominators.recalculate(F);
     return Changed;
   }

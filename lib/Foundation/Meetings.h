@@ -13,7 +13,7 @@
 //    that memory himself: he has a lock, and the others wait for him. They meet behind that place,
 //    if nothing in front of it needs them all (Optimizer/Pipeline/HeldLocks.cpp).
 // 5. Nobody else may wait for a fiber of his own wave, unless that one is on the other side of a
-//    branch: who waits for memory comes last (Backend/Machine/JoinsLast.cpp). In a scan where each
+//    branch: who waits for memory comes last (Backend/Machine/WaitingSides.h). In a scan where each
 //    fiber looks back for what its neighbour tells behind the same `if` or the same outer loop, the
 //    neighbour stands there by rule 2, and neither goes on. The same happens when a fiber gets a
 //    lock in front of the loop in which the others try. No language promises more: barriers and

@@ -97,6 +97,7 @@ private:
   DenseMap<const BasicBlock *, SmallVector<Instruction *, 2>> Events;
   DenseMap<const Loop *, Rounds> KnownRounds;
   DenseMap<const BasicBlock *, unsigned> Order;
+  size_t MostBlocks = 0; ///< in which a loop looks for its release
   Optional<OwnWays> Ways;
 };
 
@@ -243,7 +244,6 @@ HeldLocks::Change HeldLocks::enter(const BasicBlock *Block, const Visit &V, cons
 /// Follows all ways from the loop, each block behind those that lead there, and then goes back from
 /// the changes.
 void HeldLocks::findHeld(const Wait &W, Lock &Found) {
-  constexpr unsigned MostBlocks = 1000;
   MapVector<BasicBlock *, Visit> Visits;
   std::set<std::pair<unsigned, BasicBlock *>> Open; // in their order
   unsigned Ways = 0;                                // of them that may have the lock
@@ -316,7 +316,9 @@ SmallVector<Lock, 4> HeldLocks::findLocks(Function &F) {
   for (const BasicBlock *Block : ReversePostOrderTraversal<Function *>(&F))
     Order.insert({Block, Order.size()});
   SmallVector<Lock, 4> Locks;
-  for (const Loop *L : Loops.getLoopsInPreorder()) {
+  const auto AllLoops = Loops.getLoopsInPreorder();
+  MostBlocks = std::max<size_t>(1000, 50'000 / (AllLoops.size() + 1));
+  for (const Loop *L : AllLoops) {
     Lock Found;
     Found.First = L->getHeader();
     if (const Optional<Wait> W = findWait(*L))

@@ -35,8 +35,7 @@ inline bool isAtomicIntrinsicCall(const llvm::Instruction *I) {
 /// What an atomic operation adds to memory, or changes there by exclusive or; null for all others.
 const llvm::Value *getAtomicAddend(const llvm::Instruction &I);
 
-/// Does an atomic operation leave memory as it is? So do `atomicAdd(x, 0)`, `atomicCompSwap(x, 1,
-/// 1)`.
+/// Does an atomic operation leave memory as it is? Shaders read by `atomicAdd(x, 0)` and the like.
 bool isAtomicRead(const llvm::Instruction &I);
 
 /// Reads an image through the texture unit. The shader may write the same image by another name.

@@ -17,22 +17,23 @@ namespace zcc {
 namespace {
 
 /// What others may know. Each block and shared variable has an address space of its own, so the
-/// types of pointers tell them and their parts apart. Images go by their names.
+/// types of pointers tell them and their parts apart. Only images are in the one that private
+/// variables have, and go by their names.
 class SharedVariables {
 public:
   void insert(const Value *Address) {
-    if (isNamed(Address))
+    if (isPublic(Address))
       Types.insert(Address->getType());
     else
       Images.insert(getUnderlyingObject(Address));
   }
   bool contains(const Value *Address) const {
-    return isNamed(Address) ? Types.count(Address->getType())
-                            : Images.count(getUnderlyingObject(Address));
+    return isPublic(Address) ? Types.count(Address->getType())
+                             : Images.count(getUnderlyingObject(Address));
   }
-  static bool isNamed(const Value *Address) {
+  static bool isPublic(const Value *Address) {
     auto *Type = dyn_cast<PointerType>(Address->getType());
-    return Type && zgpu::isNamedAddressSpace(Type->getAddressSpace());
+    return Type && Type->getAddressSpace() != zgpu::AddressSpace::Private;
   }
 
 private:
@@ -49,7 +50,7 @@ static SharedVariables findWritten(const Module &M) {
     for (const Instruction &I : instructions(F))
       if (I.mayWriteToMemory())
         for (const Value *V : I.operands())
-          if (SharedVariables::isNamed(V))
+          if (SharedVariables::isPublic(V))
             Written.insert(V);
   return Written;
 }

@@ -44,7 +44,7 @@ static const PHINode *findCounter(const Value *V, const Loop &L) {
     if (auto *Phi = dyn_cast<PHINode>(V))
       return Phi->getParent() == L.getHeader() ? Phi : nullptr;
     auto *I = dyn_cast<Instruction>(V);
-    if (!I || !(isa<CastInst>(I) || isa<BinaryOperator>(I)))
+    if (!I || !isa<BinaryOperator, CastInst, FreezeInst>(I))
       return nullptr;
     const Value *const First = I->getOperand(0);
     const Value *const Last = I->getOperand(I->getNumOperands() - 1);
@@ -157,7 +157,7 @@ static double countRounds(const LoopEnd &End, unsigned I, const APFloat &Count,
 /// Is operand I of End a float that changes by the same in each round, up to a steady limit, and
 /// the same for all?
 static bool isFloatCounter(const LoopEnd &End, unsigned I, const Loop &L,
-                           LazyUniformityAnalysis &Known, bool TrustsSteps) {
+                           LazyUniformityAnalysis &Known, bool TrustsNumbers) {
   const Value *const Limit = End.Compare->getOperand(1 - I);
   auto *Counter = dyn_cast<PHINode>(End.Compare->getOperand(I));
   auto *Last = dyn_cast<BinaryOperator>(End.Compare->getOperand(I));
@@ -187,10 +187,15 @@ static bool isFloatCounter(const LoopEnd &End, unsigned I, const Loop &L,
   SmallVector<const Value *, 4> Ends(Starts);
   Ends.push_back(Limit);
   auto Differs = [&](const Value *V) { return Known.isNotUniform(V); };
+  auto IsNotZero = [](const Value *V) { return match(V, m_NonZeroFP()); };
+  const bool MayMultiply = TrustsNumbers || HasKnownEnds || // no product comes from 0, or passes it
+                           (goesDown(End, I) ? IsNotZero(Limit) : all_of(Starts, IsNotZero));
   auto MayCount = [&](const FloatStep &Step) {
     const APFloat *By;
+    if (!isSum(Step.first) && !MayMultiply)
+      return false;
     if (!match(Step.second, m_APFloat(By))) // it's taken for more than 0
-      return (TrustsSteps || isNumber(Step.second)) && !Differs(Step.second) &&
+      return (TrustsNumbers || isNumber(Step.second)) && !Differs(Step.second) &&
              isSteady(Step.second, L) &&
              (!isSum(Step.first) || goesDown(End, I) == (Step.first == Instruction::FSub));
     if (HasKnownEnds)
@@ -260,6 +265,34 @@ static bool isFar(const APInt *Number, const LoopEnd &End) {
   return Number && (End.Compare->isUnsigned() ? *Number : Number->abs()).ugt(MostRounds);
 }
 
+/// May V be far from 0 when all numbers are small from which run time computes it? A quotient may,
+/// and an unsigned difference.
+static bool mayGetFar(const Value *V, bool IsUnsigned, unsigned Depth = 0) {
+  auto *I = dyn_cast<Instruction>(V);
+  if (!I || Depth == 8 || !isa<BinaryOperator, CastInst, FreezeInst>(I))
+    return false;
+  const Value *By;
+  const APInt *Number;
+  if (match(I, m_CombineOr(m_FDiv(m_Value(), m_Value(By)), m_IDiv(m_Value(), m_Value(By)))))
+    return !isa<Constant>(By) || mayGetFar(I->getOperand(0), IsUnsigned, Depth + 1);
+  if (IsUnsigned && (match(I, m_Sub(m_Value(), m_Value())) ||
+                     (match(I, m_Add(m_Value(), m_APInt(Number))) && Number->isNegative())))
+    return true;
+  return any_of(I->operands(),
+                [&](const Value *Op) { return mayGetFar(Op, IsUnsigned, Depth + 1); });
+}
+
+/// The same for the limit of operand I of End, and for where it begins.
+static bool mayGoFar(const LoopEnd &End, unsigned I, const Loop &L) {
+  const bool IsUnsigned = End.Compare->isUnsigned();
+  const PHINode *const Counter = findCounter(End.Compare->getOperand(I), L);
+  return mayGetFar(End.Compare->getOperand(1 - I), IsUnsigned) ||
+         (Counter && any_of(Counter->blocks(), [&](const BasicBlock *From) {
+            return !L.contains(From) &&
+                   mayGetFar(Counter->getIncomingValueForBlock(From), IsUnsigned);
+          }));
+}
+
 /// Could a counter at operand I of End step over its limit and the end of its type, and begin anew?
 /// Null stands for what only run time knows: a limit close to 0, and a step of up to a quarter of
 /// all numbers.
@@ -283,7 +316,7 @@ static bool leadsDown(const SCEV *Step, ScalarEvolution &SE) {
 
 /// Is operand I of End an integer that goes to a steady limit, and the same for all?
 static bool isIntegerCounter(const LoopEnd &End, unsigned I, const Loop &L, ScalarEvolution &SE,
-                             LazyUniformityAnalysis &Known, bool TrustsSteps) {
+                             LazyUniformityAnalysis &Known, bool TrustsNumbers) {
   Value *const Limit = End.Compare->getOperand(1 - I);
   const SCEVAddRecExpr *const Counter = getSteps(End.Compare->getOperand(I), L, SE);
   if (!Counter || !isSteady(Limit, L))
@@ -300,7 +333,7 @@ static bool isIntegerCounter(const LoopEnd &End, unsigned I, const Loop &L, Scal
     return Unknown && Known.isNotUniform(Unknown->getValue());
   };
   // With numbers alone, LLVM would have told that it ends soon.
-  return (TrustsSteps || IsNumber(Step)) &&
+  return (TrustsNumbers || IsNumber(Step)) &&
          !(IsNumber(Last) && all_of(Counter->operands(), IsNumber)) &&
          !isFar(GetNumber(Last), End) && !isFar(GetNumber(Counter->getStart()), End) &&
          !mayBeginAnew(End, I, GetNumber(Last), GetNumber(Step)) &&
@@ -339,15 +372,15 @@ static bool isPlainCounter(const LoopEnd &End, unsigned I, const Loop &L,
 /// Does the loop end soon whatever an invocation has in its own variables? Where there are many
 /// loops, LLVM is only asked for those that are counted soon.
 static bool endsForAll(const Loop &L, ScalarEvolution &SE, const DominatorTree &Tree,
-                       LazyUniformityAnalysis &Known, bool AreMany, bool TrustsSteps) {
+                       LazyUniformityAnalysis &Known, bool AreMany, bool TrustsNumbers) {
   const bool AsksLLVM = !AreMany || isCountedAlone(L);
   const unsigned Most = AsksLLVM ? SE.getSmallConstantMaxTripCount(&L) : 0;
   return (Most != 0 && Most <= MostRounds) || anyEnd(L, Tree, [&](const LoopEnd &End, unsigned I) {
-           if (!End.Compare->isRelational())
+           if (!End.Compare->isRelational() || (!TrustsNumbers && mayGoFar(End, I, L)))
              return false;
            if (isa<FCmpInst>(End.Compare))
-             return isFloatCounter(End, I, L, Known, TrustsSteps);
-           return AsksLLVM ? isIntegerCounter(End, I, L, SE, Known, TrustsSteps)
+             return isFloatCounter(End, I, L, Known, TrustsNumbers);
+           return AsksLLVM ? isIntegerCounter(End, I, L, SE, Known, TrustsNumbers)
                            : isPlainCounter(End, I, L, Known);
          });
 }
@@ -362,10 +395,10 @@ static bool hasOneEnd(const Loop &L) {
 
 LoopEnding getEnding(const Loop &L, ScalarEvolution &SE, const DominatorTree &Tree,
                      LazyUniformityAnalysis &Known, bool AreMany) {
-  if (endsForAll(L, SE, Tree, Known, AreMany, /*TrustsSteps=*/false))
+  if (endsForAll(L, SE, Tree, Known, AreMany, /*TrustsNumbers=*/false))
     return LoopEnding::Ends;
-  if (hasOneEnd(L) && endsForAll(L, SE, Tree, Known, AreMany, /*TrustsSteps=*/true))
-    return LoopEnding::EndsBySteps;
+  if (hasOneEnd(L) && endsForAll(L, SE, Tree, Known, AreMany, /*TrustsNumbers=*/true))
+    return LoopEnding::EndsForAllOrNobody;
   const bool IsCounted = anyEnd(L, Tree, [&](const LoopEnd &End, unsigned I) {
     Value *const Counter = End.Compare->getOperand(I);
     return isSteady(End.Compare->getOperand(1 - I), L) &&

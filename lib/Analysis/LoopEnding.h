@@ -17,8 +17,9 @@
 // Numbers that only run time knows are taken for small ones in 2 and 5. So those that are known
 // there must be within 65,536 steps of them.
 //
-// Steps that only run time knows may be 0, though, or lead away from the limit. They only count
-// where nothing else ends the loop: then it does so for everybody, or for nobody.
+// But steps that only run time knows may be 0, or lead away from the limit. When others are 0, no
+// product of a start reaches its limit, `n - 1u` is the largest number, and `1.0 / n` is endless.
+// Such loops only count where nothing else ends them: then they end for everybody, or for nobody.
 //
 // What counts is compared in each round, and its answer alone must end the loop. A loop may not end
 // when nothing changes by itself there. Of all others nobody knows: each invocation may have a
@@ -39,7 +40,7 @@ namespace zgpu {
 
 class LazyUniformityAnalysis;
 
-enum class LoopEnding { Ends, EndsBySteps, Unknown, MayNotEnd };
+enum class LoopEnding { Ends, EndsForAllOrNobody, Unknown, MayNotEnd };
 
 /// Where there are many loops (LoopRounds.h), those that go on with the numbers of others only end
 /// when they show it by themselves: to know more would take seconds.

@@ -18,10 +18,13 @@
 // So they leave them after some 1,000 rounds, of each loop and those in it. For the others the
 // number stays 0.
 //
-// Other loops end unless a step is 0, and then for nobody. A shader may still do well, when all its
-// pixels are dropped before. So it's asked once, in front of them, whether anybody is left:
+// Other loops end unless a number such as a step is 0, and then for nobody. A shader may still do
+// well, when all its pixels are dropped before. So it's asked once, in front of them, whether
+// anybody is left:
 //
 //   br i1 ball(rounds > 0.0), label %end, label %loop
+//
+// Where not all pixels come by, or some are dropped behind that place, they count their rounds.
 //
 // The pixels beside a triangle's edge are helpers from the start. Where a loop waits for memory,
 // and a neighbour is asked in it or behind it, they count their rounds as well.
@@ -89,7 +92,8 @@ private:
   void findOpenLoops(Function &F, LoopAnalyses &Analyses);
   void findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackEdges, Function &F,
                    LoopAnalyses &Analyses);
-  void findBeforeSteps(const PostDominatorTree &Joins, const LoopAnalyses &Analyses);
+  void findBeforeSteps(ArrayRef<CallInst *> Kills, const PostDominatorTree &Joins,
+                       const LoopAnalyses &Analyses);
   void countFromStart(AllocaInst &Rounds) const;
   void findRoundsToKeep(const LoopAnalyses &Analyses);
   void endWave(BasicBlock &Before, AllocaInst &Rounds, LoopAnalyses &Analyses) const;
@@ -103,7 +107,7 @@ private:
   SmallVector<CallInst *, 4> Staying;          ///< kills behind which all goes on
   SmallSetVector<Loop *, 4> Open;              ///< loops that may not end for dropped pixels
   SmallPtrSet<const Loop *, 4> Uncounted;      ///< those of them that nothing counts
-  SmallSetVector<Loop *, 4> Stepping;          ///< others, which don't end when a step is 0
+  SmallSetVector<Loop *, 4> Stepping;          ///< others, which end for nobody when a step is 0
   SmallSetVector<BasicBlock *, 4> BeforeSteps; ///< in front of them, where all pixels come by
   SmallPtrSet<const Loop *, 4> Waiting;        ///< those in which helpers may wait for memory
   SmallPtrSet<const BasicBlock *, 8> Meetings; ///< blocks in which pixels meet
@@ -175,7 +179,7 @@ void DroppedPixels::findOpenLoops(Function &F, LoopAnalyses &Analyses) {
       if (!Asked || Asked->getHeader() != L->getHeader())
         continue; // it only led back by a way out
       const LoopEnding Ending = getEnding(*Asked, SE, Tree, Uniformity, AreMany);
-      if (Ending == LoopEnding::EndsBySteps)
+      if (Ending == LoopEnding::EndsForAllOrNobody)
         Stepping.insert(L);
       else if (Ending != LoopEnding::Ends)
         Open.insert(L);
@@ -193,8 +197,8 @@ void DroppedPixels::findOpenLoops(Function &F, LoopAnalyses &Analyses) {
   Ask(Tree, Loops, SE);
 }
 
-/// The exits of loops get a phi for each value that is read behind the loop. Dropped pixels may have
-/// 0 there, so it isn't the same for all.
+/// The exits of loops get a phi for each value that is read behind the loop. Dropped pixels may
+/// have 0 there, so it isn't the same for all.
 static void addExitPhis(Function &F, const DominatorTree &Tree, const LoopInfo &Loops) {
   SmallVector<Instruction *, 64> Values; // all at once, or each loop looks at the one around it
   for (BasicBlock &Block : F)
@@ -233,6 +237,8 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
       if (ToQuestions.count(L->getHeader()) &&
           any_of(L->blocks(), [&](const BasicBlock *B) { return any_of(*B, Asks); }))
         Waiting.insert(L);
+  const PostDominatorTree Joins(F);
+  findBeforeSteps(Kills, Joins, Analyses);
   auto HasOpenEnd = [&](Loop *L) { return !L || Open.count(L); };
   for (const auto &Edge : BackEdges) {
     addWaysTo(*Edge.first, ToNextRounds);
@@ -263,7 +269,6 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
     return {Outermost, Exit == Exits.end() ? nullptr : *Exit};
   };
   DenseMap<Loop *, Way> Ways;
-  const PostDominatorTree Joins(F);
   SmallPtrSet<const BasicBlock *, 8> ForAll;
   auto &Uniformity = getAnalysis<LazyUniformityAnalysis>();
 
@@ -304,19 +309,31 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
       Leaving.push_back(Kill);
     }
   }
-  findBeforeSteps(Joins, Analyses);
 }
 
-void DroppedPixels::findBeforeSteps(const PostDominatorTree &Joins, const LoopAnalyses &Analyses) {
+/// Where can all pixels be asked behind the last place that drops them? Loops without such a place
+/// may not end.
+void DroppedPixels::findBeforeSteps(ArrayRef<CallInst *> Kills, const PostDominatorTree &Joins,
+                                    const LoopAnalyses &Analyses) {
   BeforeSteps.clear();
+  auto GetOutermost = [](const Loop *L) {
+    while (L && L->getParentLoop())
+      L = L->getParentLoop();
+    return L;
+  };
+  SmallPtrSet<const Loop *, 4> Dropping;
+  for (const CallInst *Kill : Kills)
+    Dropping.insert(GetOutermost(Analyses.Loops.getLoopFor(Kill->getParent())));
   SmallPtrSet<const BasicBlock *, 8> ForAll;
   auto &Uniformity = getAnalysis<LazyUniformityAnalysis>();
-  for (const Loop *L : Stepping) {
-    while (L->getParentLoop())
-      L = L->getParentLoop();
-    BasicBlock *const Before = L->getLoopPreheader();
-    if (Before && isForAll(Before, Analyses.Tree, Joins, Analyses.Loops, Uniformity, ForAll))
+  for (Loop *L : Stepping) {
+    const Loop *const Outermost = GetOutermost(L);
+    BasicBlock *const Before = Outermost->getLoopPreheader();
+    if (Before && !Dropping.count(Outermost) &&
+        isForAll(Before, Analyses.Tree, Joins, Analyses.Loops, Uniformity, ForAll))
       BeforeSteps.insert(Before);
+    else
+      Open.insert(L);
   }
 }
 

@@ -28,6 +28,7 @@ class Endless(Exception):
 class Shader(Statements):
     def __init__(self, seed):
         self.random, self.count = random.Random(f'drops {seed}'), 0
+        self.has_numbers = seed % 2  # loops that count by uniforms, which may be 0 when all pixels are dropped before
 
     def write_value(self):
         """A small whole number, as a text and a function."""
@@ -46,6 +47,8 @@ class Shader(Statements):
 
     def write_discard(self):
         text, test = self.random.choice([
+            ('k <= 0.0', lambda env: env['k'] <= 0), ('j <= 0', lambda env: env['j'] <= 0),
+            ('k <= 0.0 || j <= 0 || x < 1.0', lambda env: min(env['k'], env['j']) <= 0 or env['x'] < 1)] * self.has_numbers + [
             ('x < 1.0', lambda env: env['x'] < 1), ('n > 100.0 || n <= 0.0', lambda env: not 0 < env['n'] <= 100),
             ('x < 1.0 || n > 100.0 || n <= 0.0', lambda env: env['x'] < 1 or not 0 < env['n'] <= 100)])
 
@@ -107,7 +110,17 @@ class Shader(Statements):
              lambda e, v: v + 1),
             (f'int {t} = u', f'{t} > 0 && float({t} - 1) != x', f'++{t}', lambda e: 2, lambda e, v: v - 1 != e['x'], lambda e, v: v + 1),
             (f'int {t} = 0', f'!({t} >= 3 * u || float({t}) == x)', f'{t} += w', lambda e: 0, lambda e, v: v < 6 and v != e['x'],
-             lambda e, v: v + 1)])
+             lambda e, v: v + 1)] + self.has_numbers * [
+            (f'float {t} = 0.0', f'{t} < 4.0', f'{t} += k', lambda e: 0, lambda e, v: v < 4, lambda e, v: v + e['k']),
+            (f'float {t} = 4.0', f'{t} > 0.0', f'{t} -= 0.5 * k', lambda e: 4, lambda e, v: v > 0, lambda e, v: v - e['k'] / 2),
+            (f'float {t} = k', f'{t} < 16.0', f'{t} *= 2.0', lambda e: e['k'], lambda e, v: v < 16, lambda e, v: v * 2),
+            (f'float {t} = 4.0', f'{t} >= k', f'{t} *= 0.5', lambda e: 4, lambda e, v: v >= e['k'], lambda e, v: v / 2),
+            (f'float {t} = 0.0', f'{t} < 6.0 / k', f'{t} += 1.0', lambda e: 0, lambda e, v: v * e['k'] < 6, lambda e, v: v + 1),
+            (f'int {t} = 0', f'{t} < 4', f'{t} += j', lambda e: 0, lambda e, v: v < 4, lambda e, v: v + e['j']),
+            (f'int {t} = 0', f'{t} < int(4.0 / k)', f'++{t}', lambda e: 0, lambda e, v: v * e['k'] < 4, lambda e, v: v + 1),
+            (f'uint {t} = 0u', f'{t} < uint(j) - 1u', f'++{t}', lambda e: 0, lambda e, v: v < (e['j'] - 1) % 2 ** 32, lambda e, v: v + 1),
+            (f'uint {t} = uint(j) - 1u', f'{t} > 0u', f'--{t}', lambda e: (e['j'] - 1) % 2 ** 32, lambda e, v: v > 0,
+             lambda e, v: (v - 1) % 2 ** 32)])
         form = r.randrange(4)
 
         def run(env):
@@ -186,7 +199,7 @@ precision highp int;
 in float x, n, p;
 out vec2 o;
 uniform sampler2D s;
-uniform int u;
+uniform int u;{' uniform float k; uniform int j;' * self.has_numbers}
 layout(std430, binding = 0) buffer C {{ int c[12]; }};
 float a = 0.0, b = 1.0;
 int w = 1;
@@ -199,8 +212,9 @@ o = vec2(0);
     def find_results(self, run):
         """The test for some pixels, or nothing when it would be of no use."""
         r, buffer, results, rows = self.random, [0] * 12, [], []
+        numbers = {name: r.choice([0, 0, 0, 1, 2]) for name in 'kj' * self.has_numbers}
         for place in range(4):
-            env = {'x': r.choice(GOOD), 'n': r.choice(GOOD), 'p': float(place), 'a': 0.0, 'b': 1.0, 'c': buffer, 'steps': 0}
+            env = {'x': r.choice(GOOD), 'n': r.choice(GOOD), 'p': float(place), 'a': 0.0, 'b': 1.0, 'c': buffer, 'steps': 0, **numbers}
             if r.random() < 0.5:
                 for name in r.choice(['x', 'n', 'xn']):
                     env[name] = r.choice(BAD[name])
@@ -215,6 +229,7 @@ o = vec2(0);
         if 'dropped' not in results:
             return None
         inputs = ''.join(f'// input {name} f32 ' + ' | '.join(str(row[i]) for row in rows) + '\n' for i, name in enumerate('xnp'))
+        inputs += ''.join(f'// uniform {name} {"f32" if name == "k" else "i32"} {number}\n' for name, number in numbers.items())
         return (f'{inputs}// uniform u i32 2\n// texture s 2x2 {" | ".join(["1 1 1 1"] * 4)}\n// buffer C i32 12 * 0\n'
                 f'// result C i32 {" ".join(map(str, buffer))}\n// result o f32 {" | ".join(results)}\n')
 

@@ -6,8 +6,8 @@
 //
 //   exchange between fibers     stays where it is; loads and stores pass it
 //   `ttu`, barriers             stay where they are, and no memory access passes
-//   texture samples             those that find their level by a derivative stay,
-//                               equal others are merged
+//   texture samples             those that find their level by a derivative stay, loads and stores
+//                               pass them; equal others are merged
 //   texel fetches               those from images stay on their side of a write
 //   cheap and harmless calls    may run where the program wouldn't run them; reads of a buffer that
 //                               the program chooses aren't: its number can be wrong there
@@ -52,9 +52,11 @@ static void remove(Function &F, std::initializer_list<Attribute::AttrKind> Kinds
 }
 
 /// The attributes that calls of samples bear meanwhile.
-using AttributePair = std::array<Attribute::AttrKind, 2>;
-static constexpr AttributePair DerivativeSample = {Attribute::Convergent, Attribute::NoMerge};
-static constexpr AttributePair PlainSample = {Attribute::ReadOnly, Attribute::WillReturn};
+using AttributeKinds = ArrayRef<Attribute::AttrKind>;
+static constexpr Attribute::AttrKind DerivativeSample[] = {
+    Attribute::Convergent, Attribute::NoMerge, Attribute::InaccessibleMemOnly,
+    Attribute::WillReturn};
+static constexpr Attribute::AttrKind PlainSample[] = {Attribute::ReadOnly, Attribute::WillReturn};
 
 static void markSamples(Function &F) {
   // With `readonly` here, derivative samples would sink into branches.
@@ -62,14 +64,14 @@ static void markSamples(Function &F) {
   for (User *U : F.users())
     if (auto *Call = dyn_cast<CallBase>(U))
       for (Attribute::AttrKind Kind :
-           isDerivativeIntrinsicCall(Call) ? DerivativeSample : PlainSample)
+           isDerivativeIntrinsicCall(Call) ? AttributeKinds(DerivativeSample) : PlainSample)
         Call->addFnAttr(Kind);
 }
 
 static void unmarkSamples(Function &F) {
   for (User *U : F.users())
     if (auto *Call = dyn_cast<CallBase>(U))
-      for (const AttributePair &Kinds : {DerivativeSample, PlainSample})
+      for (AttributeKinds Kinds : {AttributeKinds(DerivativeSample), AttributeKinds(PlainSample)})
         for (Attribute::AttrKind Kind : Kinds)
           Call->removeFnAttr(Kind);
 }

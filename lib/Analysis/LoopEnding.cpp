@@ -8,6 +8,7 @@
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/PatternMatch.h"
+#include "llvm/Support/KnownBits.h"
 #include <cmath>
 #include <limits>
 #include <type_traits>
@@ -62,6 +63,30 @@ static bool countsAlone(const Value *V, const Loop &L) {
            const Value *const Next = Counter->getIncomingValueForBlock(From);
            return !L.contains(From) || (Next != Counter && findCounter(Next, L) == Counter);
          });
+}
+
+/// May V differ between those who are in L? They are in the same round of each loop around it, so
+/// its counter doesn't when its start and its steps don't.
+static bool differs(const Value *V, const Loop &L, LazyUniformityAnalysis &Known) {
+  constexpr unsigned MostSteps = 32;
+  auto IsAround = [&](const BasicBlock *Header) {
+    const Loop *Around = L.getParentLoop();
+    while (Around && Around->getHeader() != Header)
+      Around = Around->getParentLoop();
+    return Around != nullptr;
+  };
+  SmallSetVector<const Value *, 8> Seen;
+  Seen.insert(V);
+  for (unsigned N = 0; N != Seen.size(); ++N) {
+    if (!Known.isNotUniform(Seen[N]))
+      continue;
+    auto *I = dyn_cast<Instruction>(Seen[N]);
+    if (N == MostSteps || !isa_and_nonnull<BinaryOperator, CastInst, FreezeInst, PHINode>(I) ||
+        (isa<PHINode>(I) && !IsAround(I->getParent())))
+      return true;
+    Seen.insert(I->op_begin(), I->op_end());
+  }
+  return false;
 }
 
 /// A comparison that ends a loop by itself, which may only go on when the answer is GoesOn.
@@ -186,7 +211,7 @@ static bool isFloatCounter(const LoopEnd &End, unsigned I, const Loop &L,
       Starts.size() == 1 && match(Starts[0], m_APFloat(From)) && match(Limit, m_APFloat(To));
   SmallVector<const Value *, 4> Ends(Starts);
   Ends.push_back(Limit);
-  auto Differs = [&](const Value *V) { return Known.isNotUniform(V); };
+  auto Differs = [&](const Value *V) { return differs(V, L, Known); };
   auto IsNotZero = [](const Value *V) { return match(V, m_NonZeroFP()); };
   const bool MayMultiply = TrustsNumbers || HasKnownEnds || // no product comes from 0, or passes it
                            (goesDown(End, I) ? IsNotZero(Limit) : all_of(Starts, IsNotZero));
@@ -261,7 +286,7 @@ static const SCEVAddRecExpr *getSteps(Value *V, const Loop &L, ScalarEvolution &
 }
 
 /// A counter that begins or ends far from 0 may need too many rounds when run time knows the rest.
-static bool isFar(const APInt *Number, const LoopEnd &End) {
+static bool isFar(const Optional<APInt> &Number, const LoopEnd &End) {
   return Number && (End.Compare->isUnsigned() ? *Number : Number->abs()).ugt(MostRounds);
 }
 
@@ -294,9 +319,10 @@ static bool mayGoFar(const LoopEnd &End, unsigned I, const Loop &L) {
 }
 
 /// Could a counter at operand I of End step over its limit and the end of its type, and begin anew?
-/// Null stands for what only run time knows: a limit close to 0, and a step of up to a quarter of
+/// None stands for what only run time knows: a limit close to 0, and a step of up to a quarter of
 /// all numbers.
-static bool mayBeginAnew(const LoopEnd &End, unsigned I, const APInt *Limit, const APInt *Step) {
+static bool mayBeginAnew(const LoopEnd &End, unsigned I, const Optional<APInt> &Limit,
+                         const Optional<APInt> &Step) {
   const unsigned Bits = End.Compare->getOperand(0)->getType()->getScalarSizeInBits();
   const bool IsSigned = End.Compare->isSigned();
   if (!IsSigned && goesDown(End, I) && !isa<PHINode>(End.Compare->getOperand(I)))
@@ -308,65 +334,48 @@ static bool mayBeginAnew(const LoopEnd &End, unsigned I, const APInt *Limit, con
   return Room.ult(goesOn(End, I, To, To) ? By : By - 1);
 }
 
-/// Does a counter with such steps get smaller? What only run time knows is taken for more than 0.
-static bool leadsDown(const SCEV *Step, ScalarEvolution &SE) {
-  auto *Product = dyn_cast<SCEVMulExpr>(Step);
-  return SE.isKnownNegative(Product ? Product->getOperand(0) : Step);
+/// What V is when it's computed from numbers alone. Nobody has folded them yet.
+static Optional<APInt> getNumber(const Value *V, const DataLayout &Layout) {
+  const KnownBits Bits = computeKnownBits(V, Layout);
+  return Bits.isConstant() ? Optional<APInt>(Bits.getConstant()) : None;
+}
+
+/// What V adds to Counter, or takes away.
+static const Value *getStep(const Value *V, const PHINode &Counter) {
+  const Value *By;
+  return match(V, m_CombineOr(m_c_Add(m_Specific(&Counter), m_Value(By)),
+                              m_Sub(m_Specific(&Counter), m_Value(By))))
+             ? By
+             : nullptr;
 }
 
 /// Is operand I of End an integer that goes to a steady limit, and the same for all?
-static bool isIntegerCounter(const LoopEnd &End, unsigned I, const Loop &L, ScalarEvolution &SE,
+static bool isIntegerCounter(const LoopEnd &End, unsigned I, const Loop &L,
                              LazyUniformityAnalysis &Known, bool TrustsNumbers) {
-  Value *const Limit = End.Compare->getOperand(1 - I);
-  const SCEVAddRecExpr *const Counter = getSteps(End.Compare->getOperand(I), L, SE);
-  if (!Counter || !isSteady(Limit, L))
+  const Value *const Count = End.Compare->getOperand(I);
+  const Value *const Last = End.Compare->getOperand(1 - I);
+  const PHINode *const Counter = findCounter(Count, L);
+  if (!Counter || (Count != Counter && !getStep(Count, *Counter)) || !isSteady(Last, L))
     return false;
-  const SCEV *const Last = SE.getSCEV(Limit), *const Step = Counter->getStepRecurrence(SE);
-  if (goesDown(End, I) != leadsDown(Step, SE))
-    return false; // it goes away from its limit
-  auto IsNumber = [](const SCEV *S) { return isa<SCEVConstant>(S); };
-  auto GetNumber = [&](const SCEV *S) {
-    return IsNumber(S) ? &cast<SCEVConstant>(S)->getAPInt() : nullptr;
+  const DataLayout &Layout = Counter->getModule()->getDataLayout();
+  auto IsNear = [&](const Value *V) {
+    return !isFar(getNumber(V, Layout), End) && !differs(V, L, Known);
   };
-  auto Differs = [&](const SCEV *S) {
-    auto *Unknown = dyn_cast<SCEVUnknown>(S);
-    return Unknown && Known.isNotUniform(Unknown->getValue());
+  const Optional<APInt> Limit = getNumber(Last, Layout);
+  auto LeadsThere = [&](const Value *Next) {
+    const Value *const Step = getStep(Next, *Counter);
+    if (!Step || !isSteady(Step, L) || differs(Step, L, Known))
+      return false;
+    const Optional<APInt> Number = getNumber(Step, Layout); // others are taken for more than 0
+    const bool IsNegative = Number && Number->isNegative();
+    return (Number ? !Number->isZero() : TrustsNumbers) &&
+           goesDown(End, I) == (IsNegative != match(Next, m_Sub(m_Value(), m_Value()))) &&
+           !mayBeginAnew(End, I, Limit, Number);
   };
-  // With numbers alone, LLVM would have told that it ends soon.
-  return (TrustsNumbers || IsNumber(Step)) &&
-         !(IsNumber(Last) && all_of(Counter->operands(), IsNumber)) &&
-         !isFar(GetNumber(Last), End) && !isFar(GetNumber(Counter->getStart()), End) &&
-         !mayBeginAnew(End, I, GetNumber(Last), GetNumber(Step)) &&
-         !SCEVExprContains(Last, Differs) && !SCEVExprContains(Counter, Differs);
-}
-
-/// Does operand I of End go by known steps to a steady limit, both from a start and to a limit that
-/// are the same for all? Only looks at the loop itself, so it tells in no time.
-static bool isPlainCounter(const LoopEnd &End, unsigned I, const Loop &L,
-                           LazyUniformityAnalysis &Known) {
-  const APInt *Step, *First, *Last;
-  Value *Counter = End.Compare->getOperand(I), *Before;
-  const Value *const Limit = End.Compare->getOperand(1 - I);
-  const APInt *const KnownLimit = match(Limit, m_APInt(Last)) ? Last : nullptr;
-  if (match(Counter, m_CombineOr(m_Add(m_Value(Before), m_APInt(Step)),
-                                 m_Sub(m_Value(Before), m_APInt(Step)))))
-    Counter = Before; // it's compared behind its step
-  auto *Phi = dyn_cast<PHINode>(Counter);
-  if (!Phi || Phi->getParent() != L.getHeader() || !isSteady(Limit, L) || Known.isNotUniform(Limit))
-    return false;
-  if (isFar(KnownLimit, End))
-    return false;
-  const bool GoesDown = goesDown(End, I);
-  return all_of(Phi->blocks(), [&](const BasicBlock *From) {
-    const Value *const Value = Phi->getIncomingValueForBlock(From);
-    if (L.contains(From)) {
-      const bool IsDifference = match(Value, m_Sub(m_Specific(Phi), m_APInt(Step)));
-      return (IsDifference || match(Value, m_Add(m_Specific(Phi), m_APInt(Step)))) &&
-             !Step->isZero() && (Step->isNegative() != IsDifference) == GoesDown &&
-             !mayBeginAnew(End, I, KnownLimit, Step);
-    }
-    return !Known.isNotUniform(Value) && !(match(Value, m_APInt(First)) && isFar(First, End));
-  });
+  return IsNear(Last) && all_of(Counter->blocks(), [&](const BasicBlock *From) {
+           const Value *const Next = Counter->getIncomingValueForBlock(From);
+           return L.contains(From) ? LeadsThere(Next) : IsNear(Next);
+         });
 }
 
 /// Does the loop end soon whatever an invocation has in its own variables? Where there are many
@@ -376,12 +385,10 @@ static bool endsForAll(const Loop &L, ScalarEvolution &SE, const DominatorTree &
   const bool AsksLLVM = !AreMany || isCountedAlone(L);
   const unsigned Most = AsksLLVM ? SE.getSmallConstantMaxTripCount(&L) : 0;
   return (Most != 0 && Most <= MostRounds) || anyEnd(L, Tree, [&](const LoopEnd &End, unsigned I) {
-           if (!End.Compare->isRelational() || (!TrustsNumbers && mayGoFar(End, I, L)))
-             return false;
-           if (isa<FCmpInst>(End.Compare))
-             return isFloatCounter(End, I, L, Known, TrustsNumbers);
-           return AsksLLVM ? isIntegerCounter(End, I, L, SE, Known, TrustsNumbers)
-                           : isPlainCounter(End, I, L, Known);
+           return End.Compare->isRelational() &&
+                  (isa<FCmpInst>(End.Compare) ? isFloatCounter : isIntegerCounter)(End, I, L, Known,
+                                                                                   TrustsNumbers) &&
+                  (TrustsNumbers || !mayGoFar(End, I, L));
          });
 }
 

@@ -21,7 +21,6 @@
 #include "Analysis/GpuPredicates.h"
 #include "Foundation/ModuleNames.h"
 #include "llvm/IR/Module.h"
-#include <array>
 
 using namespace llvm;
 
@@ -51,29 +50,30 @@ static void remove(Function &F, std::initializer_list<Attribute::AttrKind> Kinds
   F.removeFnAttrs(Attributes);
 }
 
-/// The attributes that calls of samples bear meanwhile.
-using AttributeKinds = ArrayRef<Attribute::AttrKind>;
-static constexpr Attribute::AttrKind DerivativeSample[] = {
-    Attribute::Convergent, Attribute::NoMerge, Attribute::InaccessibleMemOnly,
-    Attribute::WillReturn};
-static constexpr Attribute::AttrKind PlainSample[] = {Attribute::ReadOnly, Attribute::WillReturn};
-
 static void markSamples(Function &F) {
   // With `readonly` here, derivative samples would sink into branches.
   remove(F, {Attribute::ReadOnly, Attribute::ReadNone});
+  add(F, {Attribute::WillReturn});
+  LLVMContext &Context = F.getContext();
+  AttrBuilder Derivative(Context), Plain(Context);
+  for (Attribute::AttrKind Kind :
+       {Attribute::Convergent, Attribute::NoMerge, Attribute::InaccessibleMemOnly})
+    Derivative.addAttribute(Kind);
+  Plain.addAttribute(Attribute::ReadOnly);
   for (User *U : F.users())
     if (auto *Call = dyn_cast<CallBase>(U))
-      for (Attribute::AttrKind Kind :
-           isDerivativeIntrinsicCall(Call) ? AttributeKinds(DerivativeSample) : PlainSample)
-        Call->addFnAttr(Kind);
+      Call->setAttributes(Call->getAttributes().addFnAttributes(
+          Context, isDerivativeIntrinsicCall(Call) ? Derivative : Plain));
 }
 
 static void unmarkSamples(Function &F) {
+  AttributeMask Marks;
+  for (Attribute::AttrKind Kind : {Attribute::Convergent, Attribute::NoMerge,
+                                   Attribute::InaccessibleMemOnly, Attribute::ReadOnly})
+    Marks.addAttribute(Kind);
   for (User *U : F.users())
     if (auto *Call = dyn_cast<CallBase>(U))
-      for (AttributeKinds Kinds : {AttributeKinds(DerivativeSample), AttributeKinds(PlainSample)})
-        for (Attribute::AttrKind Kind : Kinds)
-          Call->removeFnAttr(Kind);
+      Call->removeFnAttrs(Marks);
 }
 
 /// Textures don't change while a shader runs, but images do.

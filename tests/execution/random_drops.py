@@ -41,6 +41,8 @@ class Shader(Statements):
 
     def write_condition(self):
         (left, a), (right, b) = self.write_value(), self.write_value()
+        if self.has_numbers and self.random.random() < 0.3:
+            return 'x < 2.0', lambda env: env['x'] < 2
         if self.random.random() < 0.5:
             return f'{left} < {right}', lambda env: a(env) < b(env)
         return f'mod({left}, 4.0) == 1.0', lambda env: a(env) % 4 == 1
@@ -48,7 +50,8 @@ class Shader(Statements):
     def write_discard(self):
         text, test = self.random.choice([
             ('k <= 0.0', lambda env: env['k'] <= 0), ('j <= 0', lambda env: env['j'] <= 0),
-            ('k <= 0.0 || j <= 0 || x < 1.0', lambda env: min(env['k'], env['j']) <= 0 or env['x'] < 1)] * self.has_numbers + [
+            ('k <= 0.0 || j <= 0 || x < 1.0', lambda env: min(env['k'], env['j']) <= 0 or env['x'] < 1),
+            ('(k <= 0.0 || j <= 0) && x < 2.0', lambda env: min(env['k'], env['j']) <= 0 and env['x'] < 2)] * self.has_numbers + [
             ('x < 1.0', lambda env: env['x'] < 1), ('n > 100.0 || n <= 0.0', lambda env: not 0 < env['n'] <= 100),
             ('x < 1.0 || n > 100.0 || n <= 0.0', lambda env: env['x'] < 1 or not 0 < env['n'] <= 100)])
 

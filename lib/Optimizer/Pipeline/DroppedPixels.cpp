@@ -24,7 +24,8 @@
 //
 //   br i1 ball(rounds > 0.0), label %end, label %loop
 //
-// Where not all pixels come by, or some are dropped behind that place, they count their rounds.
+// Where not all pixels come by, in other loops, and where some are dropped in the loop itself, they
+// count their rounds.
 //
 // The pixels beside a triangle's edge are helpers from the start. Where a loop waits for memory,
 // and a neighbour is asked in it or behind it, they count their rounds as well.
@@ -311,25 +312,17 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
   }
 }
 
-/// Where can all pixels be asked behind the last place that drops them? Loops without such a place
-/// may not end.
+/// In front of which loops can all pixels be asked, since all go there and none is dropped behind?
+/// The others may not end for those that are dropped.
 void DroppedPixels::findBeforeSteps(ArrayRef<CallInst *> Kills, const PostDominatorTree &Joins,
                                     const LoopAnalyses &Analyses) {
   BeforeSteps.clear();
-  auto GetOutermost = [](const Loop *L) {
-    while (L && L->getParentLoop())
-      L = L->getParentLoop();
-    return L;
-  };
-  SmallPtrSet<const Loop *, 4> Dropping;
-  for (const CallInst *Kill : Kills)
-    Dropping.insert(GetOutermost(Analyses.Loops.getLoopFor(Kill->getParent())));
   SmallPtrSet<const BasicBlock *, 8> ForAll;
   auto &Uniformity = getAnalysis<LazyUniformityAnalysis>();
   for (Loop *L : Stepping) {
-    const Loop *const Outermost = GetOutermost(L);
-    BasicBlock *const Before = Outermost->getLoopPreheader();
-    if (Before && !Dropping.count(Outermost) &&
+    BasicBlock *const Before = L->getLoopPreheader();
+    if (Before && !L->getParentLoop() &&
+        none_of(Kills, [&](const CallInst *Kill) { return L->contains(Kill); }) &&
         isForAll(Before, Analyses.Tree, Joins, Analyses.Loops, Uniformity, ForAll))
       BeforeSteps.insert(Before);
     else

@@ -22,8 +22,8 @@
 // are left over.
 //
 // A march through a texture ends where it meets something, so nobody knows which round is the last
-// one. But the places of the next samples are known, and these are read together, some of them in
-// vain:
+// one, and fibers with numbers of their own end in different ones. But the places of the next
+// samples are known, and these are read together, some of them in vain:
 //
 //   for (;; p += ray)                   for (;; p = r + ray) {
 //     if (depth(p) < p.z)                 q = p + ray; r = q + ray; a = depth(p); b = depth(q); ...
@@ -350,17 +350,19 @@ UnrollLoops::Plan UnrollLoops::planCopies(const Loop &L) const {
       std::min({MostThatWait, MostInParts / Size, MostAccesses / unsigned(Accesses.size())});
   ScalarEvolution &SE = Evolution->get();
   const unsigned Rounds = SE.getSmallConstantTripCount(&L, L.getLoopLatch());
-  auto IsOpen = [&] { return isa<SCEVCouldNotCompute>(SE.getBackedgeTakenCount(&L)); };
-  if (!Rounds && !MayEndEarly && IsOpen()) {
-    compareOldCounter(L);
-    MayEndEarly = MayReadAhead && !WaitsForOthers && IsOpen(); // its last condition is a sample's
+  if (!Rounds && !MayEndEarly) {
+    if (isa<SCEVCouldNotCompute>(SE.getBackedgeTakenCount(&L)))
+      compareOldCounter(L);
+    if (WaitsForShared || !hasUniformRounds(L)) { // a sample decides, or each fiber has its number
+      if (!MayReadAhead || WaitsForOthers)
+        return {};
+      MayEndEarly = true;
+    }
   }
   if (MayEndEarly)
     Copies = std::min(Copies, MostReadAhead);
-  if (!Rounds && !MayEndEarly)
-    Copies = !WaitsForShared && hasUniformRounds(L)
-                 ? PowerOf2Floor(std::min(MostCopiesOfUnknown, Copies))
-                 : 0;
+  else if (!Rounds)
+    Copies = PowerOf2Floor(std::min(MostCopiesOfUnknown, Copies));
   while (Rounds % std::max(Copies, 1u))
     --Copies;
   return Copies > 1 ? Plan{Copies, /*IsWhole=*/false, MayEndEarly} : Plan();

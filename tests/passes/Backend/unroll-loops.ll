@@ -197,13 +197,12 @@ end:
   ret <4 x float> %more
 }
 
-; A loop that includes its last number is counted, too, when it doesn't begin behind it.
+; A loop that includes its last number is counted, too, also when it may begin behind it.
 ; CHECK-LABEL: define {{.*}}@upTo
 ; CHECK-COUNT-5: call <4 x float> @llvm.zgpu.fsample
 ; CHECK: ret
 ; CHECK-LABEL: define {{.*}}@mayBeginBehind
-; CHECK-COUNT-1: call <4 x float> @llvm.zgpu.fsample
-; CHECK-NOT: call
+; CHECK-COUNT-5: call <4 x float> @llvm.zgpu.fsample
 ; CHECK: ret
 define <4 x float> @upTo() {
 entry:
@@ -292,6 +291,29 @@ more:
   br i1 %again, label %loop, label %end
 end:
   ret float %x
+}
+
+; Where each fiber has its own number of rounds, it reads ahead like a march.
+; CHECK-LABEL: define {{.*}}@ownRounds
+; CHECK-COUNT-4: call <4 x float> @llvm.zgpu.fsample
+; CHECK: br
+; CHECK-NOT: call
+; CHECK: ret
+define <4 x float> @ownRounds(i32 %n) {
+entry:
+  br label %loop
+loop:
+  %i = phi i32 [ 0, %entry ], [ %next, %loop ]
+  %sum = phi <4 x float> [ zeroinitializer, %entry ], [ %more, %loop ]
+  %x = sitofp i32 %i to float
+  %at = insertelement <2 x float> zeroinitializer, float %x, i32 0
+  %s = call <4 x float> @llvm.zgpu.fsample.v4f32.v2f32.i32(i32 32, i32 0, i32 0, <2 x i32> zeroinitializer, i32 2, <2 x float> %at, i32 0)
+  %more = fadd <4 x float> %sum, %s
+  %next = add nuw i32 %i, 1
+  %again = icmp ult i32 %next, %n
+  br i1 %again, label %loop, label %end
+end:
+  ret <4 x float> %more
 }
 
 ; Each fiber begins at its own place and goes on by 64. All end at the same number, so they run as often.

@@ -212,6 +212,9 @@ SHADERS = {
     'long structures compared': lambda n: fragment(
         f'Q a, b; a.q1 = b.q2 = v.x; {"if (a == b) a.q1 += v.y; " * (n // 4)} o = vec4(a.q1, a.q2, b.q1, 1.0);',
         'struct Q {' + repeat('float q$;', max(n // 2, 3)) + '};'),
+    'tables passed often': lambda n: write_main(
+        'mat3 y[3] = mat3[3](mat3(1.0), mat3(2.0), mat3(3.0));' + repeat('x += (q(y)[n] * v.xyz).x;', n),
+        'mat3[3] q(mat3[3] y) { return y; }'),
     'long arrays passed often': lambda n: fragment(
         f'float a[{max(n // 2, 3)}]; a[n] = v.x; {"a = q(a); " * (n // 2)} o = vec4(a[n], a[1], a[2], 1.0);',
         f'float[{max(n // 2, 3)}] q(float x[{max(n // 2, 3)}]) {{ x[n] += v.x; return x; }}'),

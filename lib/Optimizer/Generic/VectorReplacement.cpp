@@ -141,7 +141,7 @@ public:
   /// Can all that uses the array do with a vector? Finds the accesses.
   bool canReplace() { return Elements.T && canReplaceUsers(Array, Place{}) && HasRunTimeIndex; }
   /// Are only constants ever stored, each at its place in one block?
-  bool isTable() const;
+  bool isTable();
   /// Will the array have fewer run-time indices when loops are unrolled?
   bool hasCountedIndex() const { return HasCountedIndex; }
   /// Does somebody read elements of several components as they are?
@@ -187,6 +187,7 @@ private:
   void finish();
 
   bool HasRunTimeIndex = false, HasCountedIndex = false;
+  bool IsWrittenOnce = false; ///< each place that has a value gets it from one store
   std::vector<Access> Accesses;
   std::vector<Replacement> Replacements;
   std::vector<Instruction *> Dead; ///< users in front of what they use
@@ -276,21 +277,25 @@ bool ArrayRewriter::isCopiedIn(const LoopInfo &Loops) const {
   });
 }
 
+/// Their order matters only while a place gets two values. LLVM counts a block's instructions again
+/// for each array that has changed it, which takes minutes for thousands of calls with a table.
 SmallVector<const ArrayRewriter::Access *, 16> ArrayRewriter::getStoresInOrder() const {
   SmallVector<const Access *, 16> Stores;
   for (const Access &A : Accesses)
     if (isa<StoreInst>(A.I))
       Stores.push_back(&A);
-  sort(Stores, [](const Access *A, const Access *B) { return A->I->comesBefore(B->I); });
+  if (!IsWrittenOnce)
+    sort(Stores, [](const Access *A, const Access *B) { return A->I->comesBefore(B->I); });
   return Stores;
 }
 
 /// In another block a load finds either the whole table, or nothing at all. Between the stores it
 /// may find half of it; that doesn't matter either while no place gets two values.
-bool ArrayRewriter::isTable() const {
+bool ArrayRewriter::isTable() {
   const BasicBlock *Writer = nullptr;
   SmallDenseSet<std::pair<uint64_t, unsigned>, 16> Written;
-  bool IsWrittenOnce = true, ReadsToWrite = false;
+  bool ReadsToWrite = false;
+  IsWrittenOnce = true;
   for (const Access &A : Accesses) {
     auto *Store = dyn_cast<StoreInst>(A.I);
     if (!Store)
@@ -306,13 +311,12 @@ bool ArrayRewriter::isTable() const {
     ReadsToWrite |= !isa<Constant>(Store->getValueOperand());
     Writer = Store->getParent();
   }
-  if (!Writer)
-    return false;
+  if (!Writer || IsWrittenOnce)
+    return Writer;
   const Instruction *Last = getStoresInOrder().back()->I;
-  return IsWrittenOnce ||
-         !(ReadsToWrite || any_of(Accesses, [&](const Access &A) {
-             return isa<LoadInst>(A.I) && A.I->getParent() == Writer && A.I->comesBefore(Last);
-           }));
+  return !ReadsToWrite && none_of(Accesses, [&](const Access &A) {
+    return isa<LoadInst>(A.I) && A.I->getParent() == Writer && A.I->comesBefore(Last);
+  });
 }
 
 //===----------------------------------------------------------------------===//

@@ -18,7 +18,9 @@
 // Acts when all of these hold:
 //   1. the whole draw has one value for the condition, so that neighbours stay together;
 //   2. there is something to do on one of its ways. A select does as well for less;
-//   3. the code is short. A long way hardly notices a branch, and has no room in the cache twice.
+//   3. the code is short. A long way hardly notices a branch, and has no room in the cache twice;
+//   4. when a loop asks, it has no others inside: a round with loops hardly notices a branch
+//   either.
 //
 //===----------------------------------------------------------------------===//
 
@@ -69,7 +71,7 @@ public:
 
 private:
   Value *getCondition(const BasicBlock &Block);
-  Instruction *findChoice(const Loop &L, size_t Size);
+  Instruction *findChoice(const Loop &L, const LoopInfo &Loops, size_t Size);
   bool divideLoop(LoopInfo &Loops, DominatorTree &Dominators);
   bool divideRow(Function &F, const DominatorTree &Dominators);
 
@@ -138,10 +140,11 @@ static void foldBranches(Function &F) {
 //===----------------------------------------------------------------------===//
 
 /// The branch or switch of L that shall stand in front of it.
-Instruction *UniformChoices::findChoice(const Loop &L, size_t Size) {
+Instruction *UniformChoices::findChoice(const Loop &L, const LoopInfo &Loops, size_t Size) {
   for (BasicBlock *Block : L.blocks()) {
     Instruction *Choice = Block->getTerminator();
     if (Copied + Size * (Choice->getNumSuccessors() - 1) > MostInstructions ||
+        !Loops.getLoopFor(Block)->isInnermost() ||
         !all_of(successors(Block), [&](const BasicBlock *Way) { return L.contains(Way); }))
       continue;
     const Value *Condition = getCondition(*Block);
@@ -162,7 +165,7 @@ bool UniformChoices::divideLoop(LoopInfo &Loops, DominatorTree &Dominators) {
     const Blocks Region(L->block_begin(), L->block_end());
     const size_t Size = countInstructions(Region);
     Instruction *Choice =
-        L->isLoopSimplifyForm() && L->isSafeToClone() ? findChoice(*L, Size) : nullptr;
+        L->isLoopSimplifyForm() && L->isSafeToClone() ? findChoice(*L, Loops, Size) : nullptr;
     if (!Choice)
       continue;
     formLCSSARecursively(*L, Dominators, &Loops, nullptr);

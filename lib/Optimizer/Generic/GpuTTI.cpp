@@ -220,9 +220,18 @@ static bool isSearchWithAtomics(const Loop &L) {
   });
 }
 
-/// Is there no count of Inner's rounds, and is it memory or an input that ends it? Then it stays,
-/// whatever is unrolled around it.
+static size_t countInstructions(const Loop &L) {
+  size_t Number = 0;
+  for (const BasicBlock *Block : L.blocks())
+    Number += Block->size();
+  return Number;
+}
+
+/// Is there no count of Inner's rounds, and is it memory or an input that ends it? Or are they too
+/// long to be written out? Then it stays, whatever is unrolled around it.
 static bool isOpen(const Loop &Inner, ScalarEvolution &SE) {
+  if (SE.getSmallConstantMaxTripCount(&Inner) * countInstructions(Inner) > LargestUnrolled)
+    return true;
   SmallVector<BasicBlock *, 4> Exits;
   Inner.getExitingBlocks(Exits);
   auto HasNoCount = [&](const BasicBlock *Exit) {
@@ -298,9 +307,7 @@ constexpr unsigned MostOfElements = 4096;
 
 /// The instructions of a round when the loops inside that count elements are written out.
 static uint64_t getRoundLength(const Loop &L, ScalarEvolution &SE) {
-  uint64_t Length = 0;
-  for (const BasicBlock *Block : L.blocks())
-    Length += Block->size();
+  uint64_t Length = countInstructions(L);
   for (const Loop *Inner : L) {
     const uint64_t All = SE.getSmallConstantTripCount(Inner) * getRoundLength(*Inner, SE);
     if (All <= MostOfElements && countsElements(*Inner))
@@ -342,9 +349,7 @@ void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &SE,
   // Accesses to variables count as nothing to LLVM, though there may be a thousand of them.
   constexpr unsigned MostCopiesOfRounds = 512, MostCopiedBlocks = 8192, MostComparisons = 1024,
                      MostCopiesOfLoops = 128, MostCopiedInstructions = 100'000;
-  size_t Length = 0;
-  for (const BasicBlock *Block : L->blocks())
-    Length += Block->size();
+  const size_t Length = countInstructions(*L);
   const unsigned MostOfInstructions = MostCopiedInstructions / Length;
   const unsigned MostOfBlocks = MostCopiedBlocks / L->getNumBlocks();
   const unsigned MostOfComparisons = MostComparisons / std::max(countComparisons(*L), 1u);
@@ -357,11 +362,11 @@ void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &SE,
       std::min({Preferences.FullUnrollMaxCount, MostOfBlocks, MostOfLoops, MostOfInstructions});
 
   // A loop that stays does the same in all copies, more or less.
-  constexpr unsigned MostCopiesOfOpen = 10;
+  constexpr size_t MostCopiesOfOpen = 10, MostOfOpen = 1500;
   const SmallVector<const Loop *, 4> Open = findOpenLoops(*L, SE);
   if (!Open.empty() && !countsElements(*L, Open))
-    Preferences.FullUnrollMaxCount =
-        std::min<unsigned>(Preferences.FullUnrollMaxCount, MostCopiesOfOpen / Open.size());
+    Preferences.FullUnrollMaxCount = std::min<size_t>(
+        {Preferences.FullUnrollMaxCount, MostCopiesOfOpen / Open.size(), MostOfOpen / Length});
 
   if (countsElements(*L))
     Preferences.Threshold = hasRoomForRounds(*L, SE) ? MostOfElements : 0;

@@ -320,7 +320,7 @@ bool ZGPURegAlloc::exceedsRegisterBudget(const RegClass *RC, MCRegister Reg) con
   if (isHalfClass(RC)) {
     if (Reg <= MaxHalfReg)
       return false;
-    Half = Reg - FirstHalf + 1;
+    Half = Reg - FirstHalf + ExtraHalfRegs + 1;
     Full = MaxFullReg > FirstFull
                ? std::max(MaxFullReg - FirstFull + ExtraFullRegs + 1, MinFullRegs)
                : MinFullRegs;

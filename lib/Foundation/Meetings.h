@@ -9,9 +9,10 @@
 //    a loop has all that came into it, also where another round of an outer loop begins.
 // 3. What is the same for all in a round differs behind the loop, since they leave it in different
 //    rounds. It may be computed in front of the loop when it is the same in all rounds.
-// 4. Who waits for memory in a loop that does nothing else goes on at once, up to where he changes
-//    that memory himself: he has a lock, and the others wait for him. They meet behind that place,
-//    if nothing in front of it needs them all (Optimizer/Pipeline/HeldLocks.cpp).
+// 4. Who waits for memory in a loop that at most stores something elsewhere goes on at once, up to
+//    where he changes that memory himself: he has a lock, and the others wait for him. They meet
+//    behind that place, if nothing in front of it needs them all
+//    (Optimizer/Pipeline/HeldLocks.cpp).
 // 5. Nobody else may wait for a fiber of his own wave, unless that one is on the other side of a
 //    branch: who waits for memory comes last (Backend/Machine/WaitingSides.h). In a scan where each
 //    fiber looks back for what its neighbour tells behind the same `if` or the same outer loop, the

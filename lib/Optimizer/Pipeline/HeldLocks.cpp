@@ -11,8 +11,8 @@
 // Who leaves a loop waits behind it for those who stay (Foundation/Meetings.h). These would wait
 // for the lock. So the loop goes on up to the release, and invocations meet behind that.
 //
-// 1. The loop's rounds do nothing but try: each the same, until memory says something else.
-//    A round may also poll until the lock looks free, or try the next lock of several.
+// 1. The loop's rounds only try: each the same, until memory says something else. A round may also
+//    poll until the lock looks free, try the next lock of several, or store something elsewhere.
 // 2. The loop goes on over all blocks from which the last change of what the rounds ask can still
 //    be reached. Wherever these lead elsewhere, they get a way out.
 // 3. A way ends in front of what needs all invocations (a barrier, a vote, a derivative) and of
@@ -378,24 +378,6 @@ static bool foldKnownTests(Function &F) {
   if (Changed)
     EliminateUnreachableBlocks(F);
   return Changed;
-}
-
-/// Does it matter how often I runs? Only sums grow: `atomicOr(lock, 0u)` and `atomicMax(lock, 0)`
-/// do nothing more the second time.
-static bool counts(const Instruction &I) {
-  if (auto *Change = dyn_cast<AtomicRMWInst>(&I);
-      Change && Change->getOperation() == AtomicRMWInst::Nand)
-    return true;
-  switch (getIntrinsicID(&I)) {
-  case Intrinsic::zgpu_atomic_dec_oob:
-  case Intrinsic::zgpu_atomic_inc_oob:
-  case Intrinsic::zgpu_atomic64_dec_oob:
-  case Intrinsic::zgpu_atomic64_inc_oob:
-    return true;
-  default:
-    const Value *Addend = getAtomicAddend(I);
-    return Addend && !match(Addend, m_Zero());
-  }
 }
 
 /// Who polls would keep the others from their work. He tries again instead:

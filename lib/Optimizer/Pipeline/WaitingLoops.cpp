@@ -39,6 +39,28 @@ bool isSharedRead(const Instruction &I) {
   return isa<LoadInst>(I) || isAtomicRead(I) || (isVolatileCall(I) && !I.getType()->isVoidTy());
 }
 
+bool isStore(const Instruction &I) {
+  return (isa<StoreInst>(I) || writesGlobalMemory(&I)) && I.use_empty() && !isSharedRead(I);
+}
+
+bool counts(const Instruction &I) {
+  if (isStore(I))
+    return true;
+  if (auto *Change = dyn_cast<AtomicRMWInst>(&I);
+      Change && Change->getOperation() == AtomicRMWInst::Nand)
+    return true;
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::zgpu_atomic_dec_oob:
+  case Intrinsic::zgpu_atomic_inc_oob:
+  case Intrinsic::zgpu_atomic64_dec_oob:
+  case Intrinsic::zgpu_atomic64_inc_oob:
+    return true;
+  default:
+    const Value *Addend = getAtomicAddend(I);
+    return Addend && !match(Addend, m_Zero());
+  }
+}
+
 /// Is A computed in the same way as B? Nobody has joined equal computations yet. Where branches
 /// meet, A may also be computed from what other branches have in B's place.
 static bool isSameValue(const Value *A, const Value *B) {
@@ -226,20 +248,54 @@ static bool isEndedByMemory(const Blocks &Round, const Loop &L, bool HasChanges)
   return false;
 }
 
+/// What rounds try to change, and see from the answer whether they could.
+static Place findTried(const Blocks &Round) {
+  for (const BasicBlock *Block : Round)
+    for (const Instruction &I : *Block)
+      if (const Place P = I.use_empty() ? Place() : getSharedPlace(I); P && !isSharedRead(I))
+        return P;
+  return {};
+}
+
+/// Does a store go to P?
+static bool goesTo(const Instruction &Store, const Place &P) {
+  const Value *Address = getLoadStorePointerOperand(&Store);
+  const Place Changed = Address ? Place{Address} : getSharedPlace(Store);
+  return Changed && isSamePlace(Changed, P);
+}
+
+/// Does each round ask the same to see whether it is the last one?
+static bool hasSameEnds(const Blocks &Round, const Loop &L) {
+  return all_of(Round, [&](BasicBlock *Block) {
+    return all_of(getNext(*Block), [&](BasicBlock *Next) { return Round.count(Next); }) ||
+           isSameInAllRounds(Block->getTerminator(), L, /*MayAsk=*/true);
+  });
+}
+
 Optional<Wait> findWait(const Loop &L) {
   if (const Optional<Wait> Turn = findTurn(L))
     return Turn;
   Place Changed, Read;
   Place Another; // one that isn't the same in all rounds
   bool ReadsOthers = false;
+  bool Counts = false; // Does a question change something in each round?
+  SmallVector<const Instruction *, 4> Stores;
   const Blocks Round = findRound(L);
+  const Place Tried = findTried(Round);
   for (const BasicBlock *Block : Round)
     for (const Instruction &I : *Block) {
       if (isWayOut(I))
         continue;
       const Place Asked = getSharedPlace(I);
-      const bool HasAnswer = Asked && !I.getType()->isVoidTy();
-      if (needsOthers(I) || (!HasAnswer && I.mayWriteToMemory() && !isa<FenceInst>(I)))
+      // `while (atomicAdd(lock, 1) != 0) atomicAdd(lock, -1);` tries in two steps.
+      const bool IsTry =
+          Asked && Tried && !I.getType()->isVoidTy() && isInSameVariable(Asked, Tried);
+      if (isStore(I) && !IsTry) {
+        Stores.push_back(&I);
+        continue;
+      }
+      const bool MayWrite = I.mayWriteToMemory() && !isa<FenceInst>(I) && !I.isLifetimeStartOrEnd();
+      if (needsOthers(I) || (!Asked && MayWrite))
         return {};
       if (!Asked)
         continue;
@@ -257,11 +313,17 @@ Optional<Wait> findWait(const Loop &L) {
         return {};
       ReadsOthers |= IsRead && Read && !isInSameVariable(Asked, Read);
       (IsRead ? Read : Changed) = Asked;
+      Counts |= counts(I);
     }
   const Place Asked = Changed ? Changed : Read;
   if (!Asked || (!Changed && ReadsOthers) ||
       (Another && !(Changed && isSamePlace(Another, Changed))) ||
       !isEndedByMemory(Round, L, bool(Changed)) || changesWhatItRead(L))
+    return {};
+  // Who fills a list up to its end, or takes one piece of work after the other, doesn't wait. Nor
+  // does who gives back in a round what he has taken there.
+  if (!Stores.empty() && ((Changed ? Counts : !hasSameEnds(Round, L)) ||
+                          any_of(Stores, [&](auto *Store) { return goesTo(*Store, Asked); })))
     return {};
   Blocks Behind;
   for (BasicBlock *Block : Round)

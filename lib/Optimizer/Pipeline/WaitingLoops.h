@@ -50,6 +50,11 @@ bool changesWhatItRead(const llvm::Loop &L);
 Place getSharedPlace(const llvm::Instruction &I);
 /// Does such an access leave memory as it is?
 bool isSharedRead(const llvm::Instruction &I);
+/// Does I change memory and need no answer? Such atomic operations are stores, too.
+bool isStore(const llvm::Instruction &I);
+/// Does it matter how often I runs? What a round stores may differ from the last one. Of questions
+/// only sums grow: `atomicOr(lock, 0u)` and `atomicMax(lock, 0)` do nothing more the second time.
+bool counts(const llvm::Instruction &I);
 /// Where branches meet, A may also be the place that other branches have for B.
 bool isSamePlace(const Place &A, const Place &B);
 bool isInSameVariable(const Place &A, const Place &B);

@@ -91,6 +91,38 @@ behind:
 }
 declare i32 @llvm.zgpu.atomic.cmp.xchg.oob.p0i32.i32(i32*, i32, i32, i32, i32, i32, i32)
 
+; Who notes each try still waits. Who takes one piece of work after the other doesn't.
+; CHECK-LABEL: @noted_tries
+; CHECK: call i1 @llvm.zgpu.subgroup.bany(i1 true)
+; CHECK-LABEL: @pieces_of_work
+; CHECK-NOT: call i1
+; CHECK: ret void
+define void @noted_tries(i32* %lock, i32* %note) {
+entry:
+  br label %try
+try:
+  %was = atomicrmw xchg i32* %lock, i32 1 monotonic
+  %taken = icmp ne i32 %was, 0
+  store i32 %was, i32* %note
+  br i1 %taken, label %try, label %work
+work:
+  store atomic i32 0, i32* %lock monotonic, align 4
+  ret void
+}
+define void @pieces_of_work(i32* %next, i32* %results) {
+entry:
+  br label %take
+take:
+  %piece = atomicrmw add i32* %next, i32 1 monotonic
+  %result = getelementptr i32, i32* %results, i32 %piece
+  store i32 %piece, i32* %result
+  %more = icmp slt i32 %piece, 100
+  br i1 %more, label %take, label %behind
+behind:
+  %end = atomicrmw add i32* %next, i32 1 monotonic
+  ret void
+}
+
 ; Each access computes the lock's address again, from a number that it reads.
 ; CHECK-LABEL: @lock_at_address
 ; CHECK: store atomic i32 0, i32 addrspace(1)* %lock.again

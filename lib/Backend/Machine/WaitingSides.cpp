@@ -5,6 +5,7 @@
 #include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/IR/CFG.h"
+#include <set>
 
 using namespace llvm;
 
@@ -38,13 +39,52 @@ static SmallSetVector<const Instruction *, 16> getSources(const Instruction &I,
   return Sources;
 }
 
-/// Rounds that write nothing wait for others when each is like the last one, or reads the same
-/// place to see whether it may be the last. They may count how long.
+static bool writes(const Instruction &I) { return writesGlobalMemory(&I) && !isAtomicRead(I); }
+
+/// Where an access goes: an address, or the buffer or image and what is meant there.
+static std::pair<const Value *, const Value *> getPlace(const Instruction &I) {
+  if (const Value *Address = getLoadStorePointerOperand(&I))
+    return {Address, nullptr};
+  if (I.getOperand(0)->getType()->isPointerTy())
+    return {I.getOperand(0), nullptr};
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::zgpu_load_uav:
+  case Intrinsic::zgpu_store_uav:
+    return {I.getOperand(2), I.getOperand(3)};
+  case Intrinsic::zgpu_atomic_op_uav:
+  case Intrinsic::zgpu_atomic64_op_uav:
+    return {I.getOperand(2), I.getOperand(4)};
+  default:
+    return {I.getOperand(0), I.getNumOperands() > 1 ? I.getOperand(1) : nullptr};
+  }
+}
+
+/// Does only memory tell when the rounds end, at places that none of them writes?
+static bool areEndedByOthers(const IRBlocks &Round) {
+  std::set<std::pair<const Value *, const Value *>> Asked;
+  for (const BasicBlock *Block : Round) {
+    if (all_of(successors(Block), [&](auto *Next) { return Round.count(Next); }))
+      continue;
+    for (const Instruction *Source : getSources(*Block->getTerminator(), Round)) {
+      if (isa<PHINode>(Source) || writes(*Source))
+        return false;
+      if (Source->mayReadFromMemory())
+        Asked.insert(getPlace(*Source));
+    }
+  }
+  return !Asked.empty() && none_of(Round, [&](const BasicBlock *Block) {
+    return any_of(*Block, [&](auto &I) { return writes(I) && Asked.count(getPlace(I)); });
+  });
+}
+
+/// Rounds wait for others when each is like the last one, or reads the same place to see whether it
+/// may be the last. They may count how long. Those that write something must have no other end.
 static bool waitsForMemory(const MachineLoop &Loop) {
   const IRBlocks Round = findRound(Loop);
-  auto Writes = [](const Instruction &I) { return writesGlobalMemory(&I) && !isAtomicRead(I); };
-  if (Round.count(nullptr) || any_of(Round, [&](auto *Block) { return any_of(*Block, Writes); }))
+  if (Round.count(nullptr))
     return false;
+  if (any_of(Round, [](auto *Block) { return any_of(*Block, writes); }))
+    return areEndedByOthers(Round);
   auto ReadsSamePlace = [&](const Instruction *I) {
     return I->mayReadFromMemory() &&
            none_of(getSources(*I, Round), [](auto *Source) { return isa<PHINode>(Source); });
@@ -65,7 +105,9 @@ SmallPtrSet<const MachineBasicBlock *, 4> findWaitingSides(MachineDominatorTree 
     const MachineDomTreeNode *Node = Dominators.getBase().getNode(Loop->getHeader());
     const MachineBasicBlock *From = Loop->getLoopPredecessor();
     while (const MachineDomTreeNode *Before = Node->getIDom()) {
-      if (From == Before->getBlock())
+      // Who leaves a loop waits behind it anyway, until all others have left.
+      const MachineLoop *Around = Loops.getLoopFor(Before->getBlock());
+      if (From == Before->getBlock() && (!Around || Around->contains(Loop)))
         Waiting.insert(Node->getBlock());
       Node = Before;
       From = Node->getBlock()->pred_size() == 1 ? *Node->getBlock()->pred_begin() : nullptr;

@@ -1,15 +1,15 @@
 #version 320 es
-// Who waits for a lock or for his turn takes notes in each round: next to the lock, in other buffers, images and arrays. They
-// tell how often he has tried, and loops that count in a round have all their rounds.
+// Who waits for a lock, for his turn or for the other side of a branch takes notes in each round: next to the lock,
+// in other buffers, images and arrays. They tell how often he has tried, and loops that count in a round have all their rounds.
 // run --all
 // groups 2 1 1
-// buffer B u32 21 * 0
-// result B u32 0 96 0 16 16 16 * 0
+// buffer B u32 22 * 0
+// result B u32 0 128 0 16 16 2 16 * 0
 // buffer Notes u32 48 * 0
 // image picture 16x1  64 * 0
 precision highp int;
 layout(local_size_x = 8) in;
-layout(std430, binding = 0) coherent buffer B { uint taken, count, wrong, next, now, near[16]; };
+layout(std430, binding = 0) coherent buffer B { uint taken, count, wrong, next, now, state, near[16]; };
 layout(std430, binding = 1) buffer Notes { uint tries[16], sums[16], last[16]; };
 layout(r32ui, binding = 0) uniform highp uimage2D picture;
 
@@ -35,11 +35,16 @@ void main() {
   while (isTaken()) { ++n; ++rounds; for (uint i = 0u; i < 5u; ++i) { sums[id] += i; last[id] = i; } }
   work();
   if (sums[id] % 10u != 0u || (sums[id] != 0u && last[id] != 4u)) atomicAdd(wrong, 1u);
+  while (isTaken()) while (taken != 0u) { ++tries[id]; ++n; }
+  work();
   uint turn = atomicAdd(next, 1u);
   while (now != turn) { ++tries[id]; ++n; }
   ++count;
   memoryBarrierBuffer();
   ++now;
+  if (atomicCompSwap(state, 0u, 1u) == 0u) state = 2u;
+  else while (state != 2u) { atomicAdd(tries[id], 1u); ++n; }
+  atomicAdd(count, 1u);
   if (tries[id] + near[id] + rounds != n) atomicAdd(wrong, 1u);
   near[id] = 0u;
 }

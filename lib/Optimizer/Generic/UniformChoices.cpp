@@ -25,6 +25,7 @@
 //===----------------------------------------------------------------------===//
 
 #include "Analysis/UniformityAnalysis.h"
+#include "Foundation/Intrinsics.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/Passes.h"
@@ -99,6 +100,16 @@ Value *UniformChoices::getCondition(const BasicBlock &Block) {
              : nullptr;
 }
 
+/// Who reads a texture must know which one, not choose it by a PHI. So its place is asked for in
+/// front of Region.
+static void hoistPlaces(const Blocks &Region, Instruction &Before) {
+  for (BasicBlock *Block : Region)
+    for (Instruction &I : make_early_inc_range(*Block))
+      if (getIntrinsicID(&I) == Intrinsic::zgpu_get_sym_loc_by_enum &&
+          all_of(cast<CallInst>(I).args(), [](const Use &U) { return isa<Constant>(U); }))
+        I.moveBefore(&Before);
+}
+
 /// Copies Region, which Before leads to, and lets Condition decide between both. Nobody behind it
 /// reads its values but the PHIs of Ends.
 static Blocks copy(const Blocks &Region, BasicBlock &Before, ArrayRef<BasicBlock *> Ends,
@@ -168,8 +179,9 @@ bool UniformChoices::divideLoop(LoopInfo &Loops, DominatorTree &Dominators) {
         L->isLoopSimplifyForm() && L->isSafeToClone() ? findChoice(*L, Loops, Size) : nullptr;
     if (!Choice)
       continue;
-    formLCSSARecursively(*L, Dominators, &Loops, nullptr);
     BasicBlock &Before = *L->getLoopPreheader();
+    hoistPlaces(Region, *Before.getTerminator());
+    formLCSSARecursively(*L, Dominators, &Loops, nullptr);
     SmallVector<BasicBlock *, 4> Exits;
     L->getUniqueExitBlocks(Exits);
     LLVMContext &Context = Choice->getContext();
@@ -274,6 +286,7 @@ bool UniformChoices::divideRow(Function &F, const DominatorTree &Dominators) {
       }
       if (!End)
         continue;
+      hoistPlaces(Region, *First->getTerminator());
       Copied += countInstructions(Region);
       SmallVector<BasicBlock *, 8> Ways;
       copy_if(predecessors(End), std::back_inserter(Ways),

@@ -41,6 +41,15 @@ static SmallSetVector<const Instruction *, 16> getSources(const Instruction &I,
 
 static bool writes(const Instruction &I) { return writesGlobalMemory(&I) && !isAtomicRead(I); }
 
+/// Blocks that write memory. Loops ask for those of the loops inside again and again.
+static DenseSet<const BasicBlock *> findWriters(const MachineFunction &MF) {
+  DenseSet<const BasicBlock *> Writers;
+  for (const BasicBlock &Block : MF.getFunction())
+    if (any_of(Block, writes))
+      Writers.insert(&Block);
+  return Writers;
+}
+
 /// Where an access goes: an address, or the buffer or image and what is meant there.
 static std::pair<const Value *, const Value *> getPlace(const Instruction &I) {
   if (const Value *Address = getLoadStorePointerOperand(&I))
@@ -60,7 +69,7 @@ static std::pair<const Value *, const Value *> getPlace(const Instruction &I) {
 }
 
 /// Does only memory tell when the rounds end, at places that none of them writes?
-static bool areEndedByOthers(const IRBlocks &Round) {
+static bool areEndedByOthers(const IRBlocks &Round, const DenseSet<const BasicBlock *> &Writers) {
   std::set<std::pair<const Value *, const Value *>> Asked;
   for (const BasicBlock *Block : Round) {
     if (all_of(successors(Block), [&](auto *Next) { return Round.count(Next); }))
@@ -73,18 +82,19 @@ static bool areEndedByOthers(const IRBlocks &Round) {
     }
   }
   return !Asked.empty() && none_of(Round, [&](const BasicBlock *Block) {
-    return any_of(*Block, [&](auto &I) { return writes(I) && Asked.count(getPlace(I)); });
+    return Writers.count(Block) &&
+           any_of(*Block, [&](auto &I) { return writes(I) && Asked.count(getPlace(I)); });
   });
 }
 
 /// Rounds wait for others when each is like the last one, or reads the same place to see whether it
 /// may be the last. They may count how long. Those that write something must have no other end.
-static bool waitsForMemory(const MachineLoop &Loop) {
+static bool waitsForMemory(const MachineLoop &Loop, const DenseSet<const BasicBlock *> &Writers) {
   const IRBlocks Round = findRound(Loop);
   if (Round.count(nullptr))
     return false;
-  if (any_of(Round, [](auto *Block) { return any_of(*Block, writes); }))
-    return areEndedByOthers(Round);
+  if (any_of(Round, [&](const BasicBlock *Block) { return Writers.count(Block); }))
+    return areEndedByOthers(Round, Writers);
   auto ReadsSamePlace = [&](const Instruction *I) {
     return I->mayReadFromMemory() &&
            none_of(getSources(*I, Round), [](auto *Source) { return isa<PHINode>(Source); });
@@ -99,8 +109,11 @@ static bool waitsForMemory(const MachineLoop &Loop) {
 SmallPtrSet<const MachineBasicBlock *, 4> findWaitingSides(MachineDominatorTree &Dominators,
                                                            MachineLoopInfo &Loops) {
   SmallPtrSet<const MachineBasicBlock *, 4> Waiting;
+  if (Loops.getBase().empty())
+    return Waiting;
+  const auto Writers = findWriters(*(*Loops.getBase().begin())->getHeader()->getParent());
   for (const MachineLoop *Loop : Loops.getBase().getLoopsInPreorder()) {
-    if (!waitsForMemory(*Loop))
+    if (!waitsForMemory(*Loop, Writers))
       continue;
     const MachineDomTreeNode *Node = Dominators.getBase().getNode(Loop->getHeader());
     const MachineBasicBlock *From = Loop->getLoopPredecessor();

@@ -810,6 +810,8 @@ void Launch::runInvocations() {
     deliverConstantColor(W, L);
   }
   setSlopes(Waves);
+  if (Count <= 4) // a dropped pixel ends, but may first go through 1,000 rounds of long loops
+    M.StepLimit *= 10;
   M.run(Waves);
   for (Wave &W : Waves)
     for (Lane &L : W.Lanes)

@@ -215,8 +215,10 @@ def shuffle_ids(module, rng):
 
 
 def drop_entries(module, rng):
-    """Only the first entry point is left. What the others had is still there, and nobody calls it."""
-    gone = {i[2] for i in module.code if i[0] == ENTRY_POINT} - {next(i[2] for i in module.code if i[0] == ENTRY_POINT)}
+    """Only the first entry point is left, with those of other stages that share its name. What the others had is still there, and
+    nobody calls it."""
+    entries = [i for i in module.code if i[0] == ENTRY_POINT]
+    gone = {i[2] for i in entries} - {i[2] for i in entries if get_entry_name(i) == get_entry_name(entries[0])}
     module.code = [i for i in module.code
                    if not (i[0] == ENTRY_POINT and i[2] in gone or i[0] in (MODE, MODE_ID) and i[1] in gone)]
 

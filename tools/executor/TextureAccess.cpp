@@ -133,7 +133,8 @@ static int64_t getTexels(const ISATexModifiers &M, uint32_t Number, unsigned Ind
 }
 
 /// The level at which a texel is as large as the way to the next pixels. Where some of these have
-/// gone another way, it is open, and 0 here. So it is for cubes, and for coordinates that lie apart.
+/// gone another way, it is open, and 0 here. So it is for cubes, and for coordinates that lie
+/// apart.
 float Machine::getLevelOfQuad(const ISAInstruction &I, Lane &L, const Texture &T) {
   Wave &W = *CurrentWave;
   const auto &M = std::get<ISATexModifiers>(I.modifiers);
@@ -210,6 +211,12 @@ static std::array<float, 3> findSide(float X, float Y, float Z) {
   return {(Right / Longest + 1) / 2, (Down / Longest + 1) / 2, float(Side)};
 }
 
+/// The texel or layer in which Place lies. Far outside it's no longer told how far.
+static int64_t findTexel(float Place) {
+  constexpr float Far = float(1ull << 40);
+  return std::floor(std::fmax(-Far, std::fmin(Place, Far)));
+}
+
 /// The order of coordinates is x, y, z, the value to compare with, the layer. The last ones may
 /// stand in the second source, behind the level.
 void Machine::sample(const ISAInstruction &I, Lane &L) {
@@ -269,15 +276,15 @@ void Machine::sample(const ISAInstruction &I, Lane &L) {
     Place[2] = readFloat(L, Source(0, 2));
   if (T.Form.IsCube)
     Place = findSide(Place[0], Place[1], Place[2]);
-  const int64_t X = std::floor(Place[0] * T.Width - Middle) + OffsetX;
-  const int64_t Y = std::floor(Place[1] * T.Height - Middle) + OffsetY;
+  const int64_t X = findTexel(Place[0] * T.Width - Middle) + OffsetX;
+  const int64_t Y = findTexel(Place[1] * T.Height - Middle) + OffsetY;
   const float Added = Mem.Samplers.empty() ? 0 : getSampler(I, L);
   const float Reference = M.s ? readFloat(L, Source(0, 2 + M.threeD)) : 0;
-  int64_t Layer = M.a ? int64_t(std::floor(readFloat(L, Source(0, 2 + M.threeD + M.s)))) : 0;
+  int64_t Layer = M.a ? findTexel(readFloat(L, Source(0, 2 + M.threeD + M.s))) : 0;
   if (T.Form.IsCube)
     Layer = std::clamp<int64_t>(Layer, 0, T.Layers / 6 - 1) * 6 + int64_t(Place[2]);
   else if (M.threeD)
-    Layer = std::floor(Place[2] * T.Layers) + OffsetZ;
+    Layer = findTexel(Place[2] * T.Layers) + OffsetZ;
   const float OfLevel = T.Form.LevelAdds ? getLevel(I, L, T) * T.Form.LevelAdds : 0;
   for (unsigned N = 0; N < 4; ++N) {
     if (!isWritten(D, N))
@@ -309,8 +316,8 @@ void Machine::samplePair(const ISAInstruction &I, Lane &L) {
   const float Added = Mem.Samplers.empty() ? 0 : getSampler(I, L);
   std::array<float, 4> Sum = {};
   for (unsigned Sample : {0, 1}) {
-    const int64_t X = std::floor(Read(0, 2 * Sample) * T.Width);
-    const int64_t Y = std::floor(Read(0, 2 * Sample + 1) * T.Height);
+    const int64_t X = findTexel(Read(0, 2 * Sample) * T.Width);
+    const int64_t Y = findTexel(Read(0, 2 * Sample + 1) * T.Height);
     const float Weight = Read(1, Sample);
     const std::array<float, 4> &Texel =
         *T.at(std::clamp<int64_t>(X, 0, T.Width - 1), std::clamp<int64_t>(Y, 0, T.Height - 1), 0);

@@ -46,6 +46,7 @@
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 #include "llvm/Transforms/Utils/Local.h"
 #include <set>
+#include <unordered_map>
 
 using namespace llvm;
 using namespace llvm::PatternMatch;
@@ -94,8 +95,9 @@ private:
 
   DominatorTree Dominators;
   LoopInfo Loops;
-  DenseMap<const BasicBlock *, SmallVector<Instruction *, 2>> Events;
-  DenseMap<const Loop *, Rounds> KnownRounds;
+  // Who asks for one keeps it while others are added.
+  std::unordered_map<const BasicBlock *, SmallVector<Instruction *, 2>> Events;
+  std::unordered_map<const Loop *, Rounds> KnownRounds;
   DenseMap<const BasicBlock *, unsigned> Order;
   size_t MostBlocks = 0; ///< in which a loop looks for its release
   Optional<OwnWays> Ways;

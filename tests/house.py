@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """Keeps the folders of lib/ in order: who may include whom, that every pass has somebody who makes it, that nobody
-writes the name of a module's mark by hand, and that a function has at most 100 lines.
+writes the name of a module's mark by hand, that a function has at most 100 lines, and that no two types share a name: the
+linker would take the functions of one for both.
 
   house.py      prints what breaks a rule
 
@@ -75,12 +76,27 @@ def find_long_functions(text):
             head = ''
 
 
+def find_types(text):
+    """Those that other files could mean, with their namespaces."""
+    spaces = []
+    for line in text.splitlines():
+        if found := re.match(r'(?:inline )?namespace ?([\w:]*) {(?!.*})', line):
+            spaces.append(found[1])
+        elif re.match(r'} +// namespace', line):
+            spaces.pop()
+        elif '' not in spaces and (found := re.match(r'(?:struct|class|union|enum class) (\w+)(?: final)?(?: :[^:].*)? {', line)):
+            yield '::'.join([*spaces, found[1]])
+
+
 def main():
-    faults, created, used = [], {}, ''
+    faults, created, used, types = [], {}, '', {}
     for file in sorted([*LIB.rglob('*.cpp'), *LIB.rglob('*.h')]):
         name, text = file.relative_to(LIB), file.read_text()
         faults += [f'{name}:{line} has more than {MOST_LINES} lines: {head[:60]}'
                    for line, head in find_long_functions(text)]
+        for type_ in find_types(text):
+            if types.setdefault(type_, name) != name:
+                faults.append(f'{name} and {types[type_]} both have a type {type_}')
         for path in re.findall(r'^#include "([A-Z]\w+/[^"]+)"', text, re.M):
             if not may_include(name.parts[0], path):
                 faults.append(f'{name} includes {path}, which stands above it')

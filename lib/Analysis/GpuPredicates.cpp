@@ -148,6 +148,26 @@ bool writesGlobalMemory(const Instruction *I) {
   return ID == Intrinsic::zgpu_image_store || ID == Intrinsic::zgpu_store_uav;
 }
 
+AccessedPlace getAccessedPlace(const Instruction &I) {
+  switch (getIntrinsicID(&I)) {
+  case Intrinsic::zgpu_image_atomics:
+  case Intrinsic::zgpu_image_atomics64:
+  case Intrinsic::zgpu_image_load:
+  case Intrinsic::zgpu_image_store:
+    return {I.getOperand(0), I.getOperand(1)};
+  case Intrinsic::zgpu_load_uav:
+  case Intrinsic::zgpu_store_uav:
+    return {I.getOperand(2), I.getOperand(3)};
+  case Intrinsic::zgpu_atomic_op_uav:
+  case Intrinsic::zgpu_atomic64_op_uav:
+    return {I.getOperand(2), I.getOperand(4)};
+  default:
+    if (isAtomicIntrinsicCall(&I) || isa<AtomicRMWInst, AtomicCmpXchgInst>(I))
+      return {I.getOperand(0)};
+    return {getLoadStorePointerOperand(&I)};
+  }
+}
+
 bool isConstantBufferLocationLoad(const Instruction *I) {
   auto *Load = dyn_cast_or_null<LoadInst>(I);
   if (!Load || !isNamedAddressSpace(Load->getPointerAddressSpace()))

@@ -47,6 +47,19 @@ bool accessesNamedBuffer(const llvm::Instruction *I);
 /// Writes memory that other invocations can see.
 bool writesGlobalMemory(const llvm::Instruction *I);
 
+/// Where an access goes. Equal places have the same values here once equal computations are joined.
+struct AccessedPlace {
+  const llvm::Value *Address = nullptr; ///< or the buffer or image
+  const llvm::Value *Inside = nullptr;  ///< the index or the coordinates there
+  explicit operator bool() const { return Address; }
+  bool operator==(const AccessedPlace &Other) const {
+    return Address == Other.Address && Inside == Other.Inside;
+  }
+};
+
+/// Null when I doesn't access memory, or calls something that nobody here knows.
+AccessedPlace getAccessedPlace(const llvm::Instruction &I);
+
 /// Loads from a constant buffer, at an address that is a constant.
 bool isConstantBufferLocationLoad(const llvm::Instruction *I);
 

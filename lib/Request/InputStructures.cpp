@@ -52,7 +52,7 @@ constexpr StructureField Fields[] = {
    StructureShape::Shape,                                                                          \
    Child,                                                                                          \
    FieldNeed::Need == FieldNeed::Required,                                                         \
-   FieldForm::Form,                                                                                \
+   ValueForm::Form,                                                                                \
    Default,                                                                                        \
    Element,                                                                                        \
    findMember##Kind##_##Id<RecordOf<Kind>::type>(0)},

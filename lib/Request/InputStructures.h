@@ -29,7 +29,7 @@ constexpr unsigned NumStructureKinds = 52;
 enum class StructureShape : uint8_t { Structure, CountedArray, Value, InlineArray };
 
 /// How a value is written.
-enum class FieldForm : uint8_t {
+enum class ValueForm : uint8_t {
   Number,
   Signed,
   WideNumber, ///< of 64 bits
@@ -61,7 +61,7 @@ struct StructureField {
   StructureShape shape;
   uint32_t child;
   bool isRequired;
-  FieldForm form;
+  ValueForm form;
   uint32_t defaultValue;
   llvm::StringLiteral element; ///< for what is behind a pointer or in an array
   int16_t member;              ///< the offset in the record that we read it into

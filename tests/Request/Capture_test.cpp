@@ -265,16 +265,16 @@ private:
     const ArrayRef<StructureField> Fields = getBuiltinStructureDescription(Kind).fields;
     for (const StructureField &Field : Fields)
       if (Field.shape == StructureShape::Value)
-        set(Field, Field.form == FieldForm::Text       ? pick(3) ? getAddress(makeText(Letters)) : 0
-                   : Field.form == FieldForm::Flag     ? pick(2)
-                   : Field.form == FieldForm::WideText ? 0
+        set(Field, Field.form == ValueForm::Text       ? pick(3) ? getAddress(makeText(Letters)) : 0
+                   : Field.form == ValueForm::Flag     ? pick(2)
+                   : Field.form == ValueForm::WideText ? 0
                                                        : makeNumber());
     // An array has as many elements as another field says.
     for (const StructureField &Field : Fields)
       if (Field.shape == StructureShape::CountedArray) {
         const uint32_t Count = pick(4) ? pick(Field.child ? 4 : 99) : 0;
         set(Field, getAddress(Field.child ? makeStructures(Field.child, Count)
-                              : Field.form == FieldForm::WideText ? makeWideText(Count)
+                              : Field.form == ValueForm::WideText ? makeWideText(Count)
                                                                   : makeBytes(4 * Count)));
         for (const StructureField &Length : Fields)
           if (int32_t(Length.id) == Field.countId)
@@ -307,7 +307,7 @@ void printRecord(raw_ostream &OS, uint32_t Kind, const void *Record) {
     if (Field.shape == StructureShape::Value) {
       uint64_t Value = 0;
       std::memcpy(&Value, Member, Field.width);
-      if (Field.form == FieldForm::Text)
+      if (Field.form == ValueForm::Text)
         OS << (Value ? reinterpret_cast<const char *>(Value) : "null") << '\n';
       else
         OS << Value << '\n';
@@ -320,7 +320,7 @@ void printRecord(raw_ostream &OS, uint32_t Kind, const void *Record) {
       std::memcpy(&Count, Member + 8, 8);
     OS << Count << '\n';
     if (!Field.child)
-      OS << toHex(StringRef(First, Count * (Field.form == FieldForm::Bytes ? 1 : 4))) << '\n';
+      OS << toHex(StringRef(First, Count * (Field.form == ValueForm::Bytes ? 1 : 4))) << '\n';
     for (size_t I = 0; Field.child && I != Count; ++I)
       printRecord(OS, Field.child,
                   First + I * getBuiltinStructureDescription(Field.child).recordSize);

@@ -5,7 +5,6 @@
 #include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/IR/CFG.h"
-#include <set>
 
 using namespace llvm;
 
@@ -50,27 +49,9 @@ static DenseSet<const BasicBlock *> findWriters(const MachineFunction &MF) {
   return Writers;
 }
 
-/// Where an access goes: an address, or the buffer or image and what is meant there.
-static std::pair<const Value *, const Value *> getPlace(const Instruction &I) {
-  if (const Value *Address = getLoadStorePointerOperand(&I))
-    return {Address, nullptr};
-  if (I.getOperand(0)->getType()->isPointerTy())
-    return {I.getOperand(0), nullptr};
-  switch (getIntrinsicID(&I)) {
-  case Intrinsic::zgpu_load_uav:
-  case Intrinsic::zgpu_store_uav:
-    return {I.getOperand(2), I.getOperand(3)};
-  case Intrinsic::zgpu_atomic_op_uav:
-  case Intrinsic::zgpu_atomic64_op_uav:
-    return {I.getOperand(2), I.getOperand(4)};
-  default:
-    return {I.getOperand(0), I.getNumOperands() > 1 ? I.getOperand(1) : nullptr};
-  }
-}
-
 /// Does only memory tell when the rounds end, at places that none of them writes?
 static bool areEndedByOthers(const IRBlocks &Round, const DenseSet<const BasicBlock *> &Writers) {
-  std::set<std::pair<const Value *, const Value *>> Asked;
+  SmallVector<AccessedPlace, 4> Asked;
   for (const BasicBlock *Block : Round) {
     if (all_of(successors(Block), [&](auto *Next) { return Round.count(Next); }))
       continue;
@@ -78,12 +59,13 @@ static bool areEndedByOthers(const IRBlocks &Round, const DenseSet<const BasicBl
       if (isa<PHINode>(Source) || writes(*Source))
         return false;
       if (Source->mayReadFromMemory())
-        Asked.insert(getPlace(*Source));
+        Asked.push_back(getAccessedPlace(*Source));
     }
   }
   return !Asked.empty() && none_of(Round, [&](const BasicBlock *Block) {
-    return Writers.count(Block) &&
-           any_of(*Block, [&](auto &I) { return writes(I) && Asked.count(getPlace(I)); });
+    return Writers.count(Block) && any_of(*Block, [&](auto &I) {
+             return writes(I) && is_contained(Asked, getAccessedPlace(I));
+           });
   });
 }
 

@@ -29,6 +29,7 @@
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/Passes.h"
+#include "Optimizer/Support/BlockCopies.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -36,7 +37,6 @@
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
-#include "llvm/Transforms/Utils/Cloning.h"
 #include "llvm/Transforms/Utils/Local.h"
 #include "llvm/Transforms/Utils/LoopSimplify.h"
 #include "llvm/Transforms/Utils/LoopUtils.h"
@@ -110,25 +110,11 @@ static void hoistPlaces(const Blocks &Region, Instruction &Before) {
         I.moveBefore(&Before);
 }
 
-/// Copies Region, which Before leads to, and lets Condition decide between both. Nobody behind it
-/// reads its values but the PHIs of Ends.
-static Blocks copy(const Blocks &Region, BasicBlock &Before, ArrayRef<BasicBlock *> Ends,
-                   Value *Condition) {
+/// Copies Region, which Before leads to, and lets Condition decide between both.
+static Blocks copy(const Blocks &Region, BasicBlock &Before, Value *Condition) {
   BasicBlock *Entry = Before.getSingleSuccessor();
   ValueToValueMapTy Copies;
-  SmallVector<BasicBlock *, 16> New;
-  for (BasicBlock *Block : Region) {
-    New.push_back(CloneBasicBlock(Block, Copies, ".other", Before.getParent()));
-    Copies[Block] = New.back();
-  }
-  remapInstructionsInBlocks(New, Copies);
-  for (BasicBlock *End : Ends)
-    for (PHINode &Phi : End->phis())
-      for (unsigned N = 0, Last = Phi.getNumIncomingValues(); N != Last; ++N)
-        if (Value *Way = Copies.lookup(Phi.getIncomingBlock(N))) {
-          Value *Result = Copies.lookup(Phi.getIncomingValue(N));
-          Phi.addIncoming(Result ? Result : Phi.getIncomingValue(N), cast<BasicBlock>(Way));
-        }
+  const auto New = copyBlocks(Region.getArrayRef(), ".other", Copies);
   ReplaceInstWithInst(Before.getTerminator(),
                       BranchInst::Create(cast<BasicBlock>(Copies.lookup(Entry)), Entry, Condition));
   return Blocks(New.begin(), New.end());
@@ -182,20 +168,18 @@ bool UniformChoices::divideLoop(LoopInfo &Loops, DominatorTree &Dominators) {
     BasicBlock &Before = *L->getLoopPreheader();
     hoistPlaces(Region, *Before.getTerminator());
     formLCSSARecursively(*L, Dominators, &Loops, nullptr);
-    SmallVector<BasicBlock *, 4> Exits;
-    L->getUniqueExitBlocks(Exits);
     LLVMContext &Context = Choice->getContext();
     if (auto *Switch = dyn_cast<SwitchInst>(Choice)) {
       const SwitchInst::CaseIt Case = Switch->case_begin();
       Value *Asked = Switch->getCondition();
       ConstantInt *Number = Case->getCaseValue();
       Value *IsCase = IRBuilder<>(Before.getTerminator()).CreateICmpEQ(Asked, Number);
-      replaceIn(copy(Region, Before, Exits, IsCase), *Asked, Number);
+      replaceIn(copy(Region, Before, IsCase), *Asked, Number);
       Case->getCaseSuccessor()->removePredecessor(Switch->getParent());
       Switch->removeCase(Case);
     } else {
       Value *Asked = cast<BranchInst>(Choice)->getCondition();
-      replaceIn(copy(Region, Before, Exits, Asked), *Asked, ConstantInt::getTrue(Context));
+      replaceIn(copy(Region, Before, Asked), *Asked, ConstantInt::getTrue(Context));
       replaceIn(Region, *Asked, ConstantInt::getFalse(Context));
     }
     Copied += Size;
@@ -295,8 +279,7 @@ bool UniformChoices::divideRow(Function &F, const DominatorTree &Dominators) {
         End = SplitBlockPredecessors(End, Ways, ".join");
       Region.insert(SplitBlock(First, First->getTerminator()));
       addPHIs(Region, *End);
-      replaceIn(copy(Region, *First, End, Condition), *Condition,
-                ConstantInt::getTrue(F.getContext()));
+      replaceIn(copy(Region, *First, Condition), *Condition, ConstantInt::getTrue(F.getContext()));
       replaceIn(Region, *Condition, ConstantInt::getFalse(F.getContext()));
       return true;
     }

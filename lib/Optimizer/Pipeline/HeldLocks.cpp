@@ -79,7 +79,7 @@ private:
   struct Rounds {
     Blocks All;
     bool NeedOthers = false;
-    SmallVector<Place, 2> Asked; ///< Their answers decide where a round goes.
+    SmallVector<AccessedPlace, 2> Asked; ///< Their answers decide where a round goes.
   };
 
   const SmallVector<Instruction *, 2> &getEvents(BasicBlock &Block);
@@ -144,8 +144,8 @@ const HeldLocks::Rounds &HeldLocks::getRounds(const Loop &L) {
 HeldLocks::Change HeldLocks::getChange(const Instruction &I, const Wait &W) const {
   if (!W.Asked)
     return changesMemory(I) ? OfPlace : None;
-  Place Changed = isSharedRead(I) ? Place() : getSharedPlace(I);
-  for (const Value **V : {&Changed.Address, &Changed.InImage})
+  AccessedPlace Changed = isSharedRead(I) ? AccessedPlace() : getSharedPlace(I);
+  for (const Value **V : {&Changed.Address, &Changed.Inside})
     if (auto *Phi = dyn_cast_or_null<PHINode>(*V)) // who waits comes from the loop
       for (const BasicBlock *Before : Phi->blocks())
         if (Dominators.dominates(W.L->getHeader(), Before))
@@ -158,9 +158,9 @@ HeldLocks::Change HeldLocks::getChange(const Instruction &I, const Wait &W) cons
 /// Does I change what has been asked for in front of the loop? Then who waits there may have that
 /// lock, and others may wait for it in the same loop: `lock(a); lock(b); ... unlock(b); unlock(a)`.
 bool HeldLocks::givesBack(const Instruction &I, const Wait &W) {
-  const Place Changed = getSharedPlace(I);
+  const AccessedPlace Changed = getSharedPlace(I);
   auto TakesIt = [&](const Instruction *Before) {
-    const Place Asked = Before->use_empty() ? Place() : getSharedPlace(*Before);
+    const AccessedPlace Asked = Before->use_empty() ? AccessedPlace() : getSharedPlace(*Before);
     return Asked && isSamePlace(Changed, Asked);
   };
   const DomTreeNode *Node = Dominators.getNode(W.L->getHeader());
@@ -233,7 +233,7 @@ HeldLocks::Change HeldLocks::enter(const BasicBlock *Block, const Visit &V, cons
   const Rounds &Found = getRounds(*Inner);
   if (Found.NeedOthers || (!Found.Asked.empty() && (Last == OfPlace || !W.Asked)))
     return Never;
-  for (const Place &Asked : Found.Asked)
+  for (const AccessedPlace &Asked : Found.Asked)
     if (isInSameVariable(Asked, W.Asked)) {
       if (isSamePlace(Asked, W.Asked))
         return Never; // who has the lock can't wait for it

@@ -1,9 +1,9 @@
 #include "Optimizer/Pipeline/OwnWays.h"
 #include "Foundation/ModuleQueries.h"
+#include "Optimizer/Support/BlockCopies.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/CFG.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
-#include "llvm/Transforms/Utils/Cloning.h"
 #include "llvm/Transforms/Utils/Local.h"
 #include "llvm/Transforms/Utils/PromoteMemToReg.h"
 
@@ -115,28 +115,13 @@ void OwnWays::copyWay(const Lock &L) {
   }
 
   ValueToValueMapTy Copies;
-  SmallVector<BasicBlock *, 16> NewBlocks;
-  for (BasicBlock *Block : Way) {
-    NewBlocks.push_back(CloneBasicBlock(Block, Copies, ".held", Block->getParent()));
-    Copies[Block] = NewBlocks.back();
-  }
-  remapInstructionsInBlocks(NewBlocks, Copies);
-  for (BasicBlock *Block : Way) {
-    auto *Copy = cast<BasicBlock>(Copies[Block]);
-    for (BasicBlock *Behind : SmallSetVector<BasicBlock *, 2>(succ_begin(Block), succ_end(Block)))
-      if (IsElsewhere(Behind))
-        for (PHINode &Phi : Behind->phis())
-          for (unsigned N = 0, End = Phi.getNumIncomingValues(); N != End; ++N)
-            if (Phi.getIncomingBlock(N) == Block) {
-              Value *Own = Copies.lookup(Phi.getIncomingValue(N));
-              Phi.addIncoming(Own ? Own : Phi.getIncomingValue(N), Copy);
-            }
+  copyBlocks(Way.getArrayRef(), ".held", Copies);
+  for (BasicBlock *Block : Way)
     for (BasicBlock *Before : SmallVector<BasicBlock *, 4>(predecessors(Block)))
       if (IsElsewhere(Before) && IsOwn(Before)) {
-        Before->getTerminator()->replaceSuccessorWith(Block, Copy);
+        Before->getTerminator()->replaceSuccessorWith(Block, cast<BasicBlock>(Copies[Block]));
         Redirected.insert(Before);
       }
-  }
   Copied.insert(Way.begin(), Way.end());
   CopiedBlocks += Way.size();
 }

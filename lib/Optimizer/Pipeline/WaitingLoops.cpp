@@ -14,25 +14,10 @@ namespace zgpu {
 // Accesses that others see
 //===----------------------------------------------------------------------===//
 
-Place getSharedPlace(const Instruction &I) {
-  switch (getIntrinsicID(&I)) {
-  case Intrinsic::zgpu_image_atomics:
-  case Intrinsic::zgpu_image_atomics64:
-    return {I.getOperand(0), I.getOperand(1)};
-  case Intrinsic::zgpu_image_load:
-  case Intrinsic::zgpu_image_store:
-    return isVolatileCall(I) ? Place{I.getOperand(0), I.getOperand(1)} : Place();
-  case Intrinsic::zgpu_atomic_op_uav:
-  case Intrinsic::zgpu_atomic64_op_uav:
-    return {I.getOperand(2), I.getOperand(4)};
-  case Intrinsic::zgpu_load_uav:
-  case Intrinsic::zgpu_store_uav:
-    return isVolatileCall(I) ? Place{I.getOperand(2), I.getOperand(3)} : Place();
-  default:
-    if (isAtomicIntrinsicCall(&I) || isa<AtomicRMWInst, AtomicCmpXchgInst>(I))
-      return {I.getOperand(0)};
-    return {I.isAtomic() || I.isVolatile() ? getLoadStorePointerOperand(&I) : nullptr};
-  }
+AccessedPlace getSharedPlace(const Instruction &I) {
+  const bool IsShared =
+      I.isAtomic() || I.isVolatile() || isVolatileCall(I) || isAtomicIntrinsicCall(&I);
+  return IsShared ? getAccessedPlace(I) : AccessedPlace();
 }
 
 bool isSharedRead(const Instruction &I) {
@@ -92,13 +77,13 @@ static const Value *getStart(const Value *Address) {
   return Address;
 }
 
-bool isSamePlace(const Place &A, const Place &B) {
+bool isSamePlace(const AccessedPlace &A, const AccessedPlace &B) {
   return isSameValue(A.Address, B.Address) &&
-         (A.InImage == B.InImage || (A.InImage && B.InImage && isSameValue(A.InImage, B.InImage)));
+         (A.Inside == B.Inside || (A.Inside && B.Inside && isSameValue(A.Inside, B.Inside)));
 }
 
-bool isInSameVariable(const Place &A, const Place &B) {
-  auto GetSpace = [](const Place &P) {
+bool isInSameVariable(const AccessedPlace &A, const AccessedPlace &B) {
+  auto GetSpace = [](const AccessedPlace &P) {
     auto *Type = dyn_cast<PointerType>(P.Address->getType());
     return Type ? Type->getAddressSpace() : 0;
   };
@@ -161,8 +146,8 @@ static bool isSameInAllRounds(const Value *V, const Loop &L, bool MayAsk) {
   return true;
 }
 
-SmallVector<Place, 2> findAsked(const Blocks &Tests, const Loop &L) {
-  SmallVector<Place, 2> Asked;
+SmallVector<AccessedPlace, 2> findAsked(const Blocks &Tests, const Loop &L) {
+  SmallVector<AccessedPlace, 2> Asked;
   SmallSetVector<const Value *, 16> Sources;
   for (const BasicBlock *Block : Tests)
     Sources.insert(Block->getTerminator());
@@ -170,7 +155,7 @@ SmallVector<Place, 2> findAsked(const Blocks &Tests, const Loop &L) {
     auto *I = dyn_cast<Instruction>(Sources[N]);
     if (!I || !L.contains(I))
       continue;
-    if (const Place P = getSharedPlace(*I))
+    if (const AccessedPlace P = getSharedPlace(*I))
       Asked.push_back(P);
     Sources.insert(I->value_op_begin(), I->value_op_end());
   }
@@ -194,9 +179,7 @@ bool changesWhatItRead(const Loop &L) {
   if (!ICmpInst::isEquality(Predicate) || !Read || !L.contains(Read) || !Swap ||
       !is_contained(Swap->args(), Read))
     return false;
-  auto *Load = dyn_cast<LoadInst>(Read);
-  const Place From = Load ? Place{Load->getPointerOperand()} : getSharedPlace(*Read);
-  const Place Changed = getSharedPlace(*Swap);
+  const AccessedPlace From = getAccessedPlace(*Read), Changed = getSharedPlace(*Swap);
   return From && Changed && isSamePlace(From, Changed);
 }
 
@@ -218,7 +201,7 @@ static Optional<Wait> findTurn(const Loop &L) {
     auto *Branch = dyn_cast<BranchInst>(Block->getTerminator());
     const bool Leaves = Branch && !L.contains(Branch->getSuccessor(0));
     if (Branch && isForOne(Branch->getCondition(), Leaves) && L.isInnermost())
-      return Wait{&L, {Branch->getSuccessor(!Leaves)}, Place()};
+      return Wait{&L, {Branch->getSuccessor(!Leaves)}, AccessedPlace()};
   }
   return None;
 }
@@ -249,18 +232,18 @@ static bool isEndedByMemory(const Blocks &Round, const Loop &L, bool HasChanges)
 }
 
 /// What rounds try to change, and see from the answer whether they could.
-static Place findTried(const Blocks &Round) {
+static AccessedPlace findTried(const Blocks &Round) {
   for (const BasicBlock *Block : Round)
     for (const Instruction &I : *Block)
-      if (const Place P = I.use_empty() ? Place() : getSharedPlace(I); P && !isSharedRead(I))
+      if (const AccessedPlace P = I.use_empty() ? AccessedPlace() : getSharedPlace(I);
+          P && !isSharedRead(I))
         return P;
   return {};
 }
 
 /// Does a store go to P?
-static bool goesTo(const Instruction &Store, const Place &P) {
-  const Value *Address = getLoadStorePointerOperand(&Store);
-  const Place Changed = Address ? Place{Address} : getSharedPlace(Store);
+static bool goesTo(const Instruction &Store, const AccessedPlace &P) {
+  const AccessedPlace Changed = getAccessedPlace(Store);
   return Changed && isSamePlace(Changed, P);
 }
 
@@ -275,18 +258,18 @@ static bool hasSameEnds(const Blocks &Round, const Loop &L) {
 Optional<Wait> findWait(const Loop &L) {
   if (const Optional<Wait> Turn = findTurn(L))
     return Turn;
-  Place Changed, Read;
-  Place Another; // one that isn't the same in all rounds
+  AccessedPlace Changed, Read;
+  AccessedPlace Another; // one that isn't the same in all rounds
   bool ReadsOthers = false;
   bool Counts = false; // Does a question change something in each round?
   SmallVector<const Instruction *, 4> Stores;
   const Blocks Round = findRound(L);
-  const Place Tried = findTried(Round);
+  const AccessedPlace Tried = findTried(Round);
   for (const BasicBlock *Block : Round)
     for (const Instruction &I : *Block) {
       if (isWayOut(I))
         continue;
-      const Place Asked = getSharedPlace(I);
+      const AccessedPlace Asked = getSharedPlace(I);
       // `while (atomicAdd(lock, 1) != 0) atomicAdd(lock, -1);` tries in two steps.
       const bool IsTry =
           Asked && Tried && !I.getType()->isVoidTy() && isInSameVariable(Asked, Tried);
@@ -300,7 +283,7 @@ Optional<Wait> findWait(const Loop &L) {
       if (!Asked)
         continue;
       for (const Value *V : I.operands()) {
-        const bool IsPlace = V == Asked.Address || V == Asked.InImage;
+        const bool IsPlace = V == Asked.Address || V == Asked.Inside;
         if (isSameInAllRounds(V, L, /*MayAsk=*/!IsPlace))
           continue;
         if (!IsPlace || (Another && !isSamePlace(Asked, Another)))
@@ -315,7 +298,7 @@ Optional<Wait> findWait(const Loop &L) {
       (IsRead ? Read : Changed) = Asked;
       Counts |= counts(I);
     }
-  const Place Asked = Changed ? Changed : Read;
+  const AccessedPlace Asked = Changed ? Changed : Read;
   if (!Asked || (!Changed && ReadsOthers) ||
       (Another && !(Changed && isSamePlace(Another, Changed))) ||
       !isEndedByMemory(Round, L, bool(Changed)) || changesWhatItRead(L))

@@ -8,6 +8,7 @@
 #ifndef ZGPU_OPTIMIZER_PIPELINE_WAITINGLOOPS_H
 #define ZGPU_OPTIMIZER_PIPELINE_WAITINGLOOPS_H
 
+#include "Analysis/GpuPredicates.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/CFG.h"
@@ -16,18 +17,11 @@ namespace zgpu {
 
 using Blocks = llvm::SmallSetVector<llvm::BasicBlock *, 8>;
 
-/// Where an access goes.
-struct Place {
-  const llvm::Value *Address = nullptr; ///< or the image
-  const llvm::Value *InImage = nullptr; ///< the coordinates there
-  explicit operator bool() const { return Address; }
-};
-
 struct Wait {
   const llvm::Loop *L;
   /// Where ways out lead; some only away from another's lock.
   llvm::SmallVector<llvm::BasicBlock *, 2> Behind;
-  Place Asked;            ///< by the rounds; null when they ask for their turn
+  AccessedPlace Asked;    ///< by the rounds; null when they ask for their turn
   bool Takes = false;     ///< Do the rounds change it?
   bool IsAnother = false; ///< Does each round try another place, until one is free?
 };
@@ -41,13 +35,13 @@ llvm::iterator_range<llvm::succ_iterator> getNext(llvm::BasicBlock &Block);
 Blocks findRound(const llvm::Loop &L);
 /// The places whose answers decide where these blocks of a loop lead. That may be in front of the
 /// way out, or where a flag is set.
-llvm::SmallVector<Place, 2> findAsked(const Blocks &Tests, const llvm::Loop &L);
+llvm::SmallVector<AccessedPlace, 2> findAsked(const Blocks &Tests, const llvm::Loop &L);
 /// Does a round only fail when somebody else was faster? So sums of floats grow, by a swap that
 /// expects what the same round has read. Nobody holds them.
 bool changesWhatItRead(const llvm::Loop &L);
 
 /// The place of an atomic or volatile access; null for any other instruction.
-Place getSharedPlace(const llvm::Instruction &I);
+AccessedPlace getSharedPlace(const llvm::Instruction &I);
 /// Does such an access leave memory as it is?
 bool isSharedRead(const llvm::Instruction &I);
 /// Does I change memory and need no answer? Such atomic operations are stores, too.
@@ -56,8 +50,8 @@ bool isStore(const llvm::Instruction &I);
 /// only sums grow: `atomicOr(lock, 0u)` and `atomicMax(lock, 0)` do nothing more the second time.
 bool counts(const llvm::Instruction &I);
 /// Where branches meet, A may also be the place that other branches have for B.
-bool isSamePlace(const Place &A, const Place &B);
-bool isInSameVariable(const Place &A, const Place &B);
+bool isSamePlace(const AccessedPlace &A, const AccessedPlace &B);
+bool isInSameVariable(const AccessedPlace &A, const AccessedPlace &B);
 /// A barrier, a vote, a derivative, or a call of which nobody knows.
 bool needsOthers(const llvm::Instruction &I);
 

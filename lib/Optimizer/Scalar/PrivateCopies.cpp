@@ -22,6 +22,7 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/GpuAA.h"
 #include "Optimizer/Scalar/Passes.h"
+#include "Optimizer/Scalar/UniformCopies.h"
 #include "Optimizer/Scalar/VariableUses.h"
 #include "llvm/ADT/BitVector.h"
 #include "llvm/ADT/SmallPtrSet.h"

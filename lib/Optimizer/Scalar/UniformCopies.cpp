@@ -11,6 +11,7 @@
 //
 //===----------------------------------------------------------------------===//
 
+#include "Optimizer/Scalar/UniformCopies.h"
 #include "Foundation/Intrinsics.h"
 #include "Optimizer/Scalar/VariableUses.h"
 #include "llvm/IR/IRBuilder.h"

@@ -4,7 +4,6 @@
 #define ZGPU_OPTIMIZER_SCALAR_VARIABLEUSES_H
 
 #include "Analysis/AddressTerms.h"
-#include "llvm/ADT/SmallSet.h"
 #include "llvm/IR/Instructions.h"
 
 namespace zgpu {
@@ -45,11 +44,6 @@ llvm::Optional<Counted> getCounted(const llvm::Value *V, const llvm::BasicBlock 
 
 /// With what only they need, which may be variables. Loops that only copied end.
 void eraseWrites(llvm::ArrayRef<llvm::Instruction *> Writes);
-
-/// Reads the uniform that all of Variable is a copy of. Uniforms are their address spaces, Seen how
-/// many elements the function's variables have cost so far.
-bool replaceByUniform(llvm::AllocaInst &Variable, const llvm::SmallSet<unsigned, 8> &Uniforms,
-                      unsigned &Seen);
 
 } // namespace zgpu
 

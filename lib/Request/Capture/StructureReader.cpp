@@ -159,16 +159,16 @@ uint32_t zcc::readStructures(const InputStructureBindings &Bindings, uint32_t Ki
 static uint32_t readXmlValue(const StructureField &Field, StringRef Text, uint64_t &Value,
                              const ValueReader &Reader) {
   switch (Field.form) {
-  case FieldForm::Text: {
+  case ValueForm::Text: {
     const char *Copy = nullptr;
     const uint32_t Code = readXmlString(Text, Copy, Reader.arena);
     Value = reinterpret_cast<uint64_t>(Copy);
     return Code;
   }
-  case FieldForm::Float:
+  case ValueForm::Float:
     return Reader.parseFloatValue(Text, Value);
-  case FieldForm::WideNumber:
-  case FieldForm::Handle:
+  case ValueForm::WideNumber:
+  case ValueForm::Handle:
     return readXmlUInt64(Text, Value);
   default: {
     uint32_t Number = 0;
@@ -202,7 +202,7 @@ static uint32_t readXmlData(const StructureField &Field, const XmlElement &Eleme
                             ArrayRef<XmlElement> Children, const RecordWriter &Record,
                             const ValueReader &Reader) {
   const StringRef Text = getXmlAttribute(Element.attributes, Field.name);
-  if (Field.form == FieldForm::WideText) {
+  if (Field.form == ValueForm::WideText) {
     const uint32_t *Characters = nullptr;
     uint64_t Length = 0;
     const uint32_t Code =
@@ -216,7 +216,7 @@ static uint32_t readXmlData(const StructureField &Field, const XmlElement &Eleme
     return Code;
   }
 
-  const unsigned ItemSize = Field.form == FieldForm::Words ? 4 : 1;
+  const unsigned ItemSize = Field.form == ValueForm::Words ? 4 : 1;
   if (const CSizedBuf * File; Reader.readBufferFile(Text, "readFile", File))
     Record.setArray(Field, File->data, File->size / ItemSize);
   uint32_t Code = 0;

@@ -80,7 +80,7 @@ private:
       if (!readArray(Field, List))
         return;
       const auto *Words = reinterpret_cast<const uint32_t *>(List.First);
-      if (Field.form == FieldForm::Words)
+      if (Field.form == ValueForm::Words)
         writeWordListAttribute(OS, Field.name, makeArrayRef(Words, List.Count));
       else if (Words)
         writeWideStringAttribute(OS, Field.name, Words, List.Count);
@@ -108,43 +108,43 @@ private:
 
   void writeValue(const StructureField &Field, uint64_t Value) {
     const StringRef Name = Field.name;
-    if (Field.form == FieldForm::Flag)
+    if (Field.form == ValueForm::Flag)
       Value &= 1;
-    if (Field.form == FieldForm::StrictFlag)
+    if (Field.form == ValueForm::StrictFlag)
       Value = Value == 1;
-    const bool IsNegativeZero = Field.form == FieldForm::Float && Value == 0x80000000;
+    const bool IsNegativeZero = Field.form == ValueForm::Float && Value == 0x80000000;
     if (!Field.isRequired && (Value == Field.defaultValue || IsNegativeZero))
       return;
     switch (Field.form) {
-    case FieldForm::Number:
+    case ValueForm::Number:
       return writeUIntAttribute(OS, Name, Value);
-    case FieldForm::Signed:
-    case FieldForm::Flag:
-    case FieldForm::StrictFlag:
+    case ValueForm::Signed:
+    case ValueForm::Flag:
+    case ValueForm::StrictFlag:
       return writeIntAttribute(OS, Name, Value);
-    case FieldForm::WideNumber:
+    case ValueForm::WideNumber:
       return writeUInt64Attribute(OS, Name, Value);
-    case FieldForm::Handle:
+    case ValueForm::Handle:
       return writePointerAttribute(OS, Name, Value);
-    case FieldForm::Float:
+    case ValueForm::Float:
       return writeFloatAttribute(OS, Name, BitsToFloat(Value));
-    case FieldForm::Text:
+    case ValueForm::Text:
       return writeStringAttribute(OS, Name, reinterpret_cast<const char *>(Value));
-    case FieldForm::WideText: {
+    case ValueForm::WideText: {
       const auto *Text = reinterpret_cast<const uint32_t *>(Value);
       return writeWideStringAttribute(OS, Name, Text, getWideLength(Text));
     }
-    case FieldForm::BufferType:
+    case ValueForm::BufferType:
       return writeNamedAttribute(Name, NameSet::BufferType, Value, /*IsSigned=*/true);
-    case FieldForm::BufferLocation:
+    case ValueForm::BufferLocation:
       return writeNamedAttribute(Name, NameSet::BufferLocation, Value, /*IsSigned=*/true);
-    case FieldForm::ElementType:
+    case ValueForm::ElementType:
       return writeNamedAttribute(Name, NameSet::ElementType, Value, /*IsSigned=*/false);
-    case FieldForm::SlotType:
+    case ValueForm::SlotType:
       return writeNamedAttribute(Name, NameSet::SlotType, Value, /*IsSigned=*/false);
-    case FieldForm::Bytes:
-    case FieldForm::Words:
-    case FieldForm::Structures:
+    case ValueForm::Bytes:
+    case ValueForm::Words:
+    case ValueForm::Structures:
       break;
     }
     llvm_unreachable("An array is no value");
@@ -183,7 +183,7 @@ private:
       return;
     }
     if (!Field.child) {
-      const size_t ItemSize = Field.form == FieldForm::Words ? 4 : 1;
+      const size_t ItemSize = Field.form == ValueForm::Words ? 4 : 1;
       writeDataElement(OS, Field.element, Indentation, {List.First, List.Count * ItemSize});
       return;
     }

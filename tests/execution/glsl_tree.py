@@ -507,6 +507,8 @@ class Tree:
             if sign == '*' and matrix(left):
                 return left if matrix(left)[0] == matrix(left)[1] else None
             return left
+        if not left or not right:
+            return None
         if matrix(left) and matrix(right) and sign == '*':
             columns, rows = matrix(right)[0], matrix(left)[1]
             return f'mat{columns}' if columns == rows else f'mat{columns}x{rows}'

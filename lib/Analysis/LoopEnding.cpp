@@ -1,4 +1,5 @@
 #include "Analysis/LoopEnding.h"
+#include "Analysis/GpuPredicates.h"
 #include "Analysis/LoopRounds.h"
 #include "Analysis/UniformityAnalysis.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -21,6 +22,11 @@ namespace zgpu {
 /// A loop of so many rounds keeps nobody there for long.
 static constexpr unsigned MostRounds = 1 << 16;
 
+/// All that read the same place of a buffer at once get the same.
+static bool readsBuffer(const Instruction &I) {
+  return isa<LoadInst>(I) && !I.isVolatile() && accessesNamedBuffer(&I);
+}
+
 /// Has it the same value in all rounds? Inputs and uniforms are still read from variables.
 static bool isSteady(const Value *V, const Loop &L, unsigned Depth = 0) {
   auto *I = dyn_cast<Instruction>(V);
@@ -29,12 +35,19 @@ static bool isSteady(const Value *V, const Loop &L, unsigned Depth = 0) {
   if (Depth == 8 || isa<PHINode>(I) || I->mayHaveSideEffects())
     return false;
   if (auto *Load = dyn_cast<LoadInst>(I)) {
-    const Value *Variable = getUnderlyingObject(Load->getPointerOperand());
-    for (const BasicBlock *Block : L.blocks())
-      for (const Instruction &Other : *Block)
-        if (auto *Store = dyn_cast<StoreInst>(&Other))
-          if (getUnderlyingObject(Store->getPointerOperand()) == Variable)
-            return false;
+    auto IsChangedBy = [&, Variable = getUnderlyingObject(Load->getPointerOperand()),
+                        IsInBuffer = readsBuffer(*Load)](const Instruction &Other) {
+      if (IsInBuffer) { // which has an address space
+        auto *Written = writesGlobalMemory(&Other)
+                            ? dyn_cast<PointerType>(getAccessedPlace(Other).Address->getType())
+                            : nullptr;
+        return Written && Written->getAddressSpace() == Load->getPointerAddressSpace();
+      }
+      auto *Store = dyn_cast<StoreInst>(&Other);
+      return Store && getUnderlyingObject(Store->getPointerOperand()) == Variable;
+    };
+    if (any_of(L.blocks(), [&](const BasicBlock *B) { return any_of(*B, IsChangedBy); }))
+      return false;
   }
   return all_of(I->operands(), [&](const Value *Op) { return isSteady(Op, L, Depth + 1); });
 }
@@ -81,7 +94,8 @@ static bool differs(const Value *V, const Loop &L, LazyUniformityAnalysis &Known
     if (!Known.isNotUniform(Seen[N]))
       continue;
     auto *I = dyn_cast<Instruction>(Seen[N]);
-    if (N == MostSteps || !isa_and_nonnull<BinaryOperator, CastInst, FreezeInst, PHINode>(I) ||
+    if (N == MostSteps || !I ||
+        (!isa<BinaryOperator, CastInst, FreezeInst, PHINode>(I) && !readsBuffer(*I)) ||
         (isa<PHINode>(I) && !IsAround(I->getParent())))
       return true;
     Seen.insert(I->op_begin(), I->op_end());

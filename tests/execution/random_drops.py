@@ -5,9 +5,10 @@ were, with textures, derivatives and writes to buffers all around, and runs them
   random_drops.py 17                          prints the shader of seed 17
   random_drops.py --run 1 200 [PROCESSES]     runs these seeds; prints those that fail
 
-  ctest random_drops: --run 1 40
+  ctest random_drops: --run 41 80
 """
 import random
+import struct
 
 import random_shaders
 from statement_writer import Statements, run_round
@@ -15,6 +16,14 @@ from statement_writer import Statements, run_round
 MOST_STEPS = 400
 GOOD = [1.0, 2.0, 3.0]
 BAD = {'x': [0.0, -1.0, -2.0, 0.75], 'n': [2e9, -3.0, 0.0, 1e6]}
+# Where the numbers are that all pixels share.
+SHARED = {
+    'uniform': 'uniform int u, j;\nuniform float k;',
+    'buffer': 'layout(std430, binding = 1) readonly buffer N { int u, j; float k; };',
+    'list': 'layout(std430, binding = 1) buffer N { int numbers[]; };\n'
+            '#define u numbers[0]\n#define j numbers[u - 1]\n#define k intBitsToFloat(numbers[2])',
+    'texture': 'uniform highp sampler2D numbers;\n#define u int(texelFetch(numbers, ivec2(0), 0).x)\n'
+               '#define j int(texelFetch(numbers, ivec2(0), 0).y)\n#define k texelFetch(numbers, ivec2(0), 0).z'}
 
 
 class Dropped(Exception):
@@ -28,7 +37,8 @@ class Endless(Exception):
 class Shader(Statements):
     def __init__(self, seed):
         self.random, self.count = random.Random(f'drops {seed}'), 0
-        self.has_numbers = seed % 2  # loops that count by uniforms, which may be 0 when all pixels are dropped before
+        self.has_numbers = seed % 2  # loops that count by numbers of all pixels, which may be 0 when all are dropped before
+        self.place = self.random.choice(list(SHARED))
 
     def write_value(self):
         """A small whole number, as a text and a function."""
@@ -202,7 +212,7 @@ precision highp int;
 in float x, n, p;
 out vec2 o;
 uniform sampler2D s;
-uniform int u;{' uniform float k; uniform int j;' * self.has_numbers}
+{SHARED[self.place]}
 layout(std430, binding = 0) buffer C {{ int c[12]; }};
 float a = 0.0, b = 1.0;
 int w = 1;
@@ -232,8 +242,11 @@ o = vec2(0);
         if 'dropped' not in results:
             return None
         inputs = ''.join(f'// input {name} f32 ' + ' | '.join(str(row[i]) for row in rows) + '\n' for i, name in enumerate('xnp'))
-        inputs += ''.join(f'// uniform {name} {"f32" if name == "k" else "i32"} {number}\n' for name, number in numbers.items())
-        return (f'{inputs}// uniform u i32 2\n// texture s 2x2 {" | ".join(["1 1 1 1"] * 4)}\n// buffer C i32 12 * 0\n'
+        j, k = numbers.get('j', 0), numbers.get('k', 0)
+        inputs += {'uniform': f'// uniform u i32 2\n// uniform j i32 {j}\n// uniform k f32 {k}\n',
+                   'texture': f'// texture numbers 1x1 2 {j} {k} 0\n'}.get(
+                       self.place, f'// buffer N i32 2 {j} {struct.unpack("i", struct.pack("f", k))[0]}\n')
+        return (f'{inputs}// texture s 2x2 {" | ".join(["1 1 1 1"] * 4)}\n// buffer C i32 12 * 0\n'
                 f'// result C i32 {" ".join(map(str, buffer))}\n// result o f32 {" | ".join(results)}\n')
 
 

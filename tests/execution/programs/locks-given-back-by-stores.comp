@@ -34,7 +34,7 @@ void main() {
   ++both;
   ++now;
   barrier();
-  if (id == 0u) sum += both / 2u;
+  if (id == 0u) atomicAdd(sum, both / 2u);
 
   while (atomicCompSwap(taken, 0u, 1u) != 0u);
   ++served;

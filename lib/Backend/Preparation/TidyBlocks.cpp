@@ -10,21 +10,13 @@
 // Without optimisation only the first. Behind a branch that is never taken lies no code, but the
 // fibers would wait for each other there.
 //
-// Such a branch may be all that led back from what some rounds of a loop do last:
-//
-//   if (got the lock) {                              if (got the lock) {
-//     release it                                       release it
-//     if (true) break;                      =>         way out
-//   }                                                }
-//
-// The work must stay in the loop (Foundation/Meetings.h): the others wait for the lock.
-//
 //===----------------------------------------------------------------------===//
 
 #include "Backend/Preparation/Passes.h"
 #include "Foundation/Meetings.h"
 #include "Foundation/ModuleNames.h"
 #include "Foundation/PassEntry.h"
+#include "Optimizer/Support/DecidedBranches.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/CFG.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -71,7 +63,7 @@ public:
   bool runOnFunction(Function &F) override {
     if (F.size() == 1)
       return false;
-    bool Changed = foldBranches(F);
+    bool Changed = foldDecidedBranches(F);
     Changed |= removeUnreachableBlocks(F);
     if (!JoinsBlocks)
       return Changed;
@@ -79,24 +71,12 @@ public:
     if (!removeJumps(F))
       return Changed;
     // Now both ways of a branch may lead to one block.
-    if (foldBranches(F))
+    if (foldDecidedBranches(F))
       joinBlocks(F);
     return true;
   }
 
 private:
-  static bool foldBranches(Function &F) {
-    LoopInfo Loops;
-    if (any_of(F, isDecided) && any_of(instructions(F), mayMeet))
-      Loops.analyze(DominatorTree(F));
-    bool Changed = false;
-    for (BasicBlock &BB : F)
-      Changed |= ConstantFoldTerminator(&BB, /*DeleteDeadConditions=*/true);
-    if (!Loops.empty())
-      keepInside(F, Loops);
-    return Changed;
-  }
-
   static bool joinBlocks(Function &F) {
     bool Changed = false;
     for (BasicBlock &BB : make_early_inc_range(drop_begin(F)))
@@ -123,63 +103,11 @@ private:
     return Changed;
   }
 
-  static bool isDecided(const BasicBlock &BB);
-  static void keepInside(Function &F, LoopInfo &Former);
 
   const bool JoinsBlocks;
 };
 
 } // namespace
-
-bool TidyBlocks::isDecided(const BasicBlock &BB) {
-  auto *Branch = dyn_cast<BranchInst>(BB.getTerminator());
-  auto *Switch = dyn_cast<SwitchInst>(BB.getTerminator());
-  return (Branch && Branch->isConditional() && isa<ConstantInt>(Branch->getCondition())) ||
-         (Switch && isa<ConstantInt>(Switch->getCondition()));
-}
-
-/// Puts ways out behind what no longer leads back, unless the loop has ended.
-void TidyBlocks::keepInside(Function &F, LoopInfo &Former) {
-  SmallVector<Loop *, 8> Loops(Former.begin(), Former.end());
-  for (unsigned N = 0; N != Loops.size(); ++N)
-    Loops.append(Loops[N]->begin(), Loops[N]->end());
-  DominatorTree Tree(F);
-  LoopInfo Left(Tree);
-  unsigned ChangedDepth = 0;
-  for (Loop *L : reverse(Loops)) { // inner ones first
-    if (ChangedDepth > L->getLoopDepth()) {
-      Tree.recalculate(F);
-      Left.releaseMemory();
-      Left.analyze(Tree);
-      ChangedDepth = 0;
-    }
-    BasicBlock *First = L->getHeader();
-    if (!Left.isLoopHeader(First))
-      continue;
-    SmallSetVector<BasicBlock *, 8> Lost, Behind;
-    for (BasicBlock *BB : L->blocks())
-      if (Tree.isReachableFromEntry(BB) && !Left.getLoopFor(First)->contains(BB))
-        Lost.insert(BB);
-    if (none_of(Lost, [](const BasicBlock *BB) { return any_of(*BB, mayMeet); }))
-      continue;
-    for (BasicBlock *BB : Lost)
-      for (BasicBlock *Next : successors(BB))
-        if (!L->contains(Next))
-          Behind.insert(Next);
-    for (BasicBlock *Next : Behind) {
-      SmallSetVector<BasicBlock *, 4> Last;
-      for (BasicBlock *BB : predecessors(Next))
-        if (Lost.count(BB))
-          Last.insert(BB);
-      BasicBlock *WayOut = SplitBlockPredecessors(Next, Last.getArrayRef(), ".out");
-      WayOut->getTerminator()->eraseFromParent();
-      createWayOut(*WayOut, *Next, *First);
-      if (Loop *Around = L->getParentLoop())
-        Around->addBasicBlockToLoop(WayOut, Former);
-      ChangedDepth = L->getLoopDepth();
-    }
-  }
-}
 
 void JumpRemover::findPlaces(BasicBlock &Target) {
   SmallVector<Places, 2> &All = PlacesOf[&Target];

@@ -30,6 +30,7 @@
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/Passes.h"
 #include "Optimizer/Support/BlockCopies.h"
+#include "Optimizer/Support/DecidedBranches.h"
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/LoopInfo.h"
@@ -127,8 +128,7 @@ static void replaceIn(const Blocks &Region, Value &Known, Constant *Number) {
 }
 
 static void foldBranches(Function &F) {
-  for (BasicBlock &Block : F)
-    ConstantFoldTerminator(&Block);
+  foldDecidedBranches(F);
   removeUnreachableBlocks(F);
 }
 

@@ -8,10 +8,10 @@
 
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/Passes.h"
+#include "Optimizer/Support/DecidedBranches.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
-#include "llvm/Transforms/Utils/Local.h"
 
 using namespace llvm;
 
@@ -32,20 +32,10 @@ public:
 
 } // namespace
 
-/// LLVM builds up much before it asks this.
-static bool mayBeKnown(const Instruction &Terminator) {
-  auto *Branch = dyn_cast<BranchInst>(&Terminator);
-  return !Branch ||
-         (Branch->isConditional() && (isa<Constant>(Branch->getCondition()) ||
-                                      Branch->getSuccessor(0) == Branch->getSuccessor(1)));
-}
-
 bool UnreachedBlocks::runOnFunction(Function &F) {
   if (F.size() == 1)
     return false;
-  bool HasKnownBranch = false;
-  for (BasicBlock &Block : F)
-    HasKnownBranch |= mayBeKnown(*Block.getTerminator()) && ConstantFoldTerminator(&Block);
+  const bool HasKnownBranch = foldDecidedBranches(F);
   if (!EliminateUnreachableBlocks(F) && !HasKnownBranch)
     return false;
   if (HasKnownBranch)

@@ -34,6 +34,7 @@
 #include "Optimizer/Pipeline/OwnWays.h"
 #include "Optimizer/Pipeline/Passes.h"
 #include "Optimizer/Pipeline/WaitingLoops.h"
+#include "Optimizer/Support/DecidedBranches.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/ConstantFolding.h"
@@ -367,7 +368,6 @@ static void endLongNest(SmallVectorImpl<Lock> &Locks) {
 
 /// `while (true)` has a way out that nobody takes.
 static bool foldKnownTests(Function &F) {
-  bool Changed = false;
   for (BasicBlock &Block : F) {
     auto *Branch = dyn_cast<BranchInst>(Block.getTerminator());
     if (!Branch || !Branch->isConditional())
@@ -375,8 +375,8 @@ static bool foldKnownTests(Function &F) {
     if (auto *Test = dyn_cast<Instruction>(Branch->getCondition()))
       if (Constant *Known = ConstantFoldInstruction(Test, F.getParent()->getDataLayout()))
         Branch->setCondition(Known);
-    Changed |= ConstantFoldTerminator(&Block);
   }
+  const bool Changed = foldDecidedBranches(F);
   if (Changed)
     EliminateUnreachableBlocks(F);
   return Changed;

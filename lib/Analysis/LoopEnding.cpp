@@ -2,6 +2,7 @@
 #include "Analysis/GpuPredicates.h"
 #include "Analysis/LoopRounds.h"
 #include "Analysis/UniformityAnalysis.h"
+#include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/Analysis/ScalarEvolutionExpressions.h"
@@ -125,7 +126,7 @@ static bool goesDown(const LoopEnd &End, unsigned I) {
 }
 
 /// What a float counter does in each round: an opcode and its other operand.
-using FloatStep = std::pair<unsigned, Value *>;
+using FloatStep = std::pair<unsigned, const Value *>;
 
 static APFloat change(const APFloat &Count, unsigned Op, const APFloat &By) {
   switch (Op) {
@@ -140,12 +141,25 @@ static APFloat change(const APFloat &Count, unsigned Op, const APFloat &By) {
   }
 }
 
-/// Is V computed from numbers alone? Nobody has folded them yet.
-static bool isNumber(const Value *V, unsigned Depth = 0) {
+/// What V is when it's computed from numbers alone, which nobody has folded yet; else null.
+static Constant *fold(const Value *V, const DataLayout &Layout, unsigned Depth = 0) {
+  if (auto *Number = dyn_cast<Constant>(V))
+    return const_cast<Constant *>(Number);
   auto *I = dyn_cast<Instruction>(V);
-  return I ? Depth < 8 && isa<CastInst, BinaryOperator>(I) &&
-                 all_of(I->operands(), [&](const Value *Op) { return isNumber(Op, Depth + 1); })
-           : isa<Constant>(V);
+  if (!I || Depth == 8 || !isa<CastInst, BinaryOperator, FreezeInst>(I))
+    return nullptr;
+  if (isa<FreezeInst>(I))
+    return fold(I->getOperand(0), Layout, Depth + 1);
+  SmallVector<Constant *, 2> Numbers;
+  for (const Value *Op : I->operands())
+    if (!Numbers.emplace_back(fold(Op, Layout, Depth + 1)))
+      return nullptr;
+  return ConstantFoldInstOperands(const_cast<Instruction *>(I), Numbers, Layout);
+}
+
+static const Value *foldIfKnown(const Value *V, const Loop &L) {
+  const Constant *const Number = fold(V, L.getHeader()->getModule()->getDataLayout());
+  return Number ? Number : V;
 }
 
 static bool isSum(unsigned Op) { return Op == Instruction::FAdd || Op == Instruction::FSub; }
@@ -197,7 +211,7 @@ static double countRounds(const LoopEnd &End, unsigned I, const APFloat &Count,
 /// the same for all?
 static bool isFloatCounter(const LoopEnd &End, unsigned I, const Loop &L,
                            LazyUniformityAnalysis &Known, bool TrustsNumbers) {
-  const Value *const Limit = End.Compare->getOperand(1 - I);
+  const Value *const Limit = foldIfKnown(End.Compare->getOperand(1 - I), L);
   auto *Counter = dyn_cast<PHINode>(End.Compare->getOperand(I));
   auto *Last = dyn_cast<BinaryOperator>(End.Compare->getOperand(I));
   if (Last) // it's compared behind its step
@@ -209,7 +223,7 @@ static bool isFloatCounter(const LoopEnd &End, unsigned I, const Loop &L,
   for (const BasicBlock *From : Counter->blocks()) {
     const Value *Value = Counter->getIncomingValueForBlock(From);
     if (!L.contains(From)) {
-      Starts.push_back(Value);
+      Starts.push_back(foldIfKnown(Value, L));
       continue;
     }
     auto *Next = dyn_cast<BinaryOperator>(Value);
@@ -218,7 +232,7 @@ static bool isFloatCounter(const LoopEnd &End, unsigned I, const Loop &L,
     const bool IsFirst = Next->getOperand(0) == Counter;
     if (Next->getOpcode() == Instruction::FRem || !(IsFirst || Next->isCommutative()))
       return false; // it comes back to where it was
-    Steps.insert({Next->getOpcode(), Next->getOperand(IsFirst)});
+    Steps.insert({Next->getOpcode(), foldIfKnown(Next->getOperand(IsFirst), L)});
   }
   const APFloat *From, *To;
   const bool HasKnownEnds =
@@ -234,8 +248,7 @@ static bool isFloatCounter(const LoopEnd &End, unsigned I, const Loop &L,
     if (!isSum(Step.first) && !MayMultiply)
       return false;
     if (!match(Step.second, m_APFloat(By))) // it's taken for more than 0
-      return (TrustsNumbers || isNumber(Step.second)) && !Differs(Step.second) &&
-             isSteady(Step.second, L) &&
+      return TrustsNumbers && !Differs(Step.second) && isSteady(Step.second, L) &&
              (!isSum(Step.first) || goesDown(End, I) == (Step.first == Instruction::FSub));
     if (HasKnownEnds)
       return countRounds(End, I, Last ? change(*From, Step.first, *By) : *From, *To, Step.first,
@@ -251,23 +264,35 @@ static bool isFloatCounter(const LoopEnd &End, unsigned I, const Loop &L,
   return none_of(Ends, Differs) && all_of(Steps, MayCount) && isSteady(Limit, L);
 }
 
+/// What a loop asks when it goes on if Condition is GoesOn: perhaps for the opposite, or by a bool
+/// variable.
+static Value *findQuestion(Value *Condition, bool &GoesOn) {
+  for (;;) {
+    Value *Asked;
+    ICmpInst::Predicate Predicate;
+    if (match(Condition, m_Not(m_Value(Asked))))
+      GoesOn = !GoesOn;
+    else if (match(Condition, m_ICmp(Predicate, m_ZExt(m_Value(Asked)), m_Zero())) &&
+             Asked->getType()->isIntegerTy(1) && ICmpInst::isEquality(Predicate))
+      GoesOn = GoesOn == (Predicate == ICmpInst::ICMP_NE);
+    else
+      return Condition;
+    Condition = Asked;
+  }
+}
+
 /// Finds the comparisons of which each ends the loop by itself, when it goes on if Condition is
 /// GoesOn. What many conditions share is Seen once.
 static void findEnds(Value *Condition, bool GoesOn, SmallPtrSetImpl<Value *> &Seen,
                      SmallVectorImpl<LoopEnd> &Ends) {
+  Condition = findQuestion(Condition, GoesOn);
   if (!Seen.insert(Condition).second)
     return;
   Value *A, *B;
-  ICmpInst::Predicate Predicate;
   if (GoesOn ? match(Condition, m_LogicalAnd(m_Value(A), m_Value(B)))
              : match(Condition, m_LogicalOr(m_Value(A), m_Value(B)))) {
     findEnds(A, GoesOn, Seen, Ends);
     findEnds(B, GoesOn, Seen, Ends);
-  } else if (match(Condition, m_Not(m_Value(A)))) {
-    findEnds(A, !GoesOn, Seen, Ends);
-  } else if (match(Condition, m_ICmp(Predicate, m_ZExt(m_Value(A)), m_Zero())) &&
-             A->getType()->isIntegerTy(1) && ICmpInst::isEquality(Predicate)) { // a bool variable
-    findEnds(A, GoesOn == (Predicate == ICmpInst::ICMP_NE), Seen, Ends);
   } else if (auto *Compare = dyn_cast<CmpInst>(Condition)) {
     Ends.push_back({Compare, GoesOn});
   }
@@ -304,21 +329,32 @@ static bool isFar(const Optional<APInt> &Number, const LoopEnd &End) {
   return Number && (End.Compare->isUnsigned() ? *Number : Number->abs()).ugt(MostRounds);
 }
 
-/// May V be far from 0 when all numbers are small from which run time computes it? A quotient may,
-/// and an unsigned difference.
+static bool isFarNumber(const Value *V) {
+  const APInt *Integer;
+  const APFloat *Float;
+  return (match(V, m_APInt(Integer)) && Integer->abs().ugt(MostRounds)) ||
+         (match(V, m_APFloat(Float)) && std::abs(Float->convertToDouble()) > MostRounds);
+}
+
+/// May V be far from 0 when all numbers are small that only run time knows? A quotient may, and an
+/// unsigned difference.
 static bool mayGetFar(const Value *V, bool IsUnsigned, unsigned Depth = 0) {
   auto *I = dyn_cast<Instruction>(V);
-  if (!I || Depth == 8 || !isa<BinaryOperator, CastInst, FreezeInst>(I))
-    return false;
+  if (!I || Depth == 8 || !isa<BinaryOperator, CastInst, FreezeInst, SelectInst>(I))
+    return Depth != 0 && isFarNumber(V);
   const Value *By;
   const APInt *Number;
-  if (match(I, m_CombineOr(m_FDiv(m_Value(), m_Value(By)), m_IDiv(m_Value(), m_Value(By)))))
-    return !isa<Constant>(By) || mayGetFar(I->getOperand(0), IsUnsigned, Depth + 1);
+  const APFloat *Divisor;
+  if (match(I, m_CombineOr(m_FDiv(m_Value(), m_Value(By)), m_IDiv(m_Value(), m_Value(By)))) &&
+      (!isa<Constant>(By) ||
+       (match(By, m_APFloat(Divisor)) && std::abs(Divisor->convertToDouble()) * MostRounds < 1)))
+    return true;
   if (IsUnsigned && (match(I, m_Sub(m_Value(), m_Value())) ||
                      (match(I, m_Add(m_Value(), m_APInt(Number))) && Number->isNegative())))
     return true;
-  return any_of(I->operands(),
-                [&](const Value *Op) { return mayGetFar(Op, IsUnsigned, Depth + 1); });
+  return !match(I, m_And(m_Value(), m_Value())) && any_of(I->operands(), [&](const Value *Op) {
+    return mayGetFar(Op, IsUnsigned, Depth + 1);
+  });
 }
 
 /// The same for the limit of operand I of End, and for where it begins.
@@ -348,8 +384,13 @@ static bool mayBeginAnew(const LoopEnd &End, unsigned I, const Optional<APInt> &
   return Room.ult(goesOn(End, I, To, To) ? By : By - 1);
 }
 
-/// What V is when it's computed from numbers alone. Nobody has folded them yet.
+/// What an integer is when it's computed from numbers alone.
 static Optional<APInt> getNumber(const Value *V, const DataLayout &Layout) {
+  const Constant *const Number = fold(V, Layout);
+  if (auto *Known = dyn_cast_or_null<ConstantInt>(Number))
+    return Known->getValue();
+  if (isa_and_nonnull<UndefValue>(Number)) // of a float that no integer is like
+    return APInt::getSignedMaxValue(V->getType()->getScalarSizeInBits());
   const KnownBits Bits = computeKnownBits(V, Layout);
   return Bits.isConstant() ? Optional<APInt>(Bits.getConstant()) : None;
 }
@@ -411,7 +452,8 @@ static bool endsForAll(const Loop &L, ScalarEvolution &SE, const DominatorTree &
 static bool hasOneEnd(const Loop &L) {
   const BasicBlock *const Last = L.getExitingBlock();
   auto *Branch = Last ? dyn_cast<BranchInst>(Last->getTerminator()) : nullptr;
-  return Branch && match(Branch->getCondition(), m_CombineOr(m_Cmp(), m_Not(m_Cmp())));
+  bool GoesOn = true;
+  return Branch && isa<CmpInst>(findQuestion(Branch->getCondition(), GoesOn));
 }
 
 LoopEnding getEnding(const Loop &L, ScalarEvolution &SE, const DominatorTree &Tree,

@@ -26,5 +26,7 @@ void main() {
   for (float t = 1e10; t > m && p.y != x; t -= 1.0) p.y += texture(s, p.yy).x;
   uint k = uint(n);
   do p.z += texture(s, p.zz).x; while ((k -= 10u) >= 20u && p.z != x);
+  float far = 0.0;
+  for (int i = 0; i < int(m / 1e-9) && far != x; ++i) far += texture(s, vec2(far)).x;
   for (float t = x; t < x + 9.0; t += 1.0) p.w += dFdx(x);
 }

@@ -66,7 +66,8 @@ public:
 private:
   /// What has been changed on a way from the loop: the lock, or something in its variable that may
   /// be the lock. The latter no longer counts once others come by, too, another loop asks the
-  /// variable, or a loop around has ended. Never is for ways behind those that go no further.
+  /// variable, a loop around has ended, or all have met on another way there. Never is for ways
+  /// behind those that go no further.
   enum Change : unsigned { Never, None, OfVariable, OfVariableBefore, OfPlace };
   /// A block behind the loop.
   struct Visit {
@@ -226,7 +227,7 @@ HeldLocks::Change HeldLocks::enter(const BasicBlock *Block, const Visit &V, cons
   if ((Last == OfPlace && (V.Changes & 1 << Never || V.Joins || V.Leaves)) ||
       (V.Joins && Ways->has(W.L->getHeader())))
     return Never;
-  if (V.Joins)
+  if (V.Joins || (Last == None && V.Changes & 1 << Never))
     Last = OfVariableBefore;
   const Loop *Inner = Loops.getLoopFor(Block);
   if (!Inner || Inner->getHeader() != Block || Inner->contains(W.L) || isInRound(Block, W))

@@ -272,7 +272,9 @@ Optional<Wait> findWait(const Loop &L) {
       const AccessedPlace Asked = getSharedPlace(I);
       // `while (atomicAdd(lock, 1) != 0) atomicAdd(lock, -1);` tries in two steps.
       const bool IsTry =
-          Asked && Tried && !I.getType()->isVoidTy() && isInSameVariable(Asked, Tried);
+          Asked && Tried &&
+          (I.use_empty() ? !I.getType()->isVoidTy() && isSamePlace(Asked, Tried)
+                         : isInSameVariable(Asked, Tried));
       if (isStore(I) && !IsTry) {
         Stores.push_back(&I);
         continue;

@@ -26,7 +26,7 @@ void main() {
   work();
   while (isTaken()) { ++near[id]; ++n; }
   work();
-  while (isTaken()) { atomicAdd(tries[id], 1u); ++n; }
+  while (isTaken()) { if (id > 99u) atomicAdd(wrong, 1u); atomicAdd(tries[id], 1u); ++n; }
   work();
   while (isTaken()) { ++n; imageStore(picture, ivec2(id, 0), uvec4(n)); ++steps[n & 3u]; }
   work();

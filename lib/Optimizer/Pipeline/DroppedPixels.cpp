@@ -15,11 +15,9 @@
 //   kill(true)      =>  rounds = max(rounds, 1.0);  kill(true)
 //   br label %loop  =>  rounds *= 1 + 1 / 32;  br i1 (rounds > 2^46), label %exit, label %loop
 //
-// So they leave them after some 1,000 rounds. For the others the number stays 0. Loops in other
-// ones have numbers of their own, since who can't leave an inner one may still be needed in all
-// rounds of the outer one:
-//
-//   br label %inner  =>  own += rounds;  br i1 (own > 1024), label %exit, label %inner
+// So they leave them after some 1,000 rounds, of each loop and those in it. For the others the
+// number stays 0. Who can't leave an inner loop may still be needed in the rounds of the one around
+// it. So that one has some 90 more: it ends at 2^50, and the next one at 2^54.
 //
 // Other loops end unless a number such as a step is 0, and then for nobody. A shader may still do
 // well, when all its pixels are dropped before. So it's asked once, in front of them, whether
@@ -101,7 +99,7 @@ private:
   void countFromStart(AllocaInst &Rounds) const;
   void findRoundsToKeep(const LoopAnalyses &Analyses);
   void endWave(BasicBlock &Before, AllocaInst &Rounds, LoopAnalyses &Analyses) const;
-  SmallVector<AllocaInst *, 4> limitRounds(Function &F, LoopAnalyses &Analyses);
+  AllocaInst *limitRounds(Function &F, LoopAnalyses &Analyses);
   BasicBlock *getWayOut(const Loop *L, BasicBlock *Exit);
   void drop(CallInst &Kill, BasicBlock *Exit, const LoopInfo &Loops);
 
@@ -366,8 +364,16 @@ void DroppedPixels::endWave(BasicBlock &Before, AllocaInst &Rounds, LoopAnalyses
   End->eraseFromParent();
 }
 
-/// Ends the loops that may not end for pixels that stay or jump. Gives their numbers of rounds.
-SmallVector<AllocaInst *, 4> DroppedPixels::limitRounds(Function &F, LoopAnalyses &Analyses) {
+/// How deep do loops lie in L?
+static unsigned countInner(const Loop &L) {
+  unsigned Most = 0;
+  for (const Loop *Inner : L.getLoopsInPreorder())
+    Most = std::max(Most, Inner->getLoopDepth() - L.getLoopDepth());
+  return Most;
+}
+
+/// Ends the loops that may not end for pixels that stay or jump. Gives their number of rounds.
+AllocaInst *DroppedPixels::limitRounds(Function &F, LoopAnalyses &Analyses) {
   DominatorTree &Tree = Analyses.Tree;
   LoopInfo &Loops = Analyses.Loops;
   BlockSet Behind;
@@ -393,7 +399,7 @@ SmallVector<AllocaInst *, 4> DroppedPixels::limitRounds(Function &F, LoopAnalyse
     Limited.push_back({L, Exits.front()});
   }
   if (Limited.empty() && none_of(BeforeSteps, IsBehind))
-    return {};
+    return nullptr;
 
   IRBuilder<> Builder(&*F.getEntryBlock().getFirstInsertionPt());
   Type *const Float = Builder.getFloatTy();
@@ -420,7 +426,6 @@ SmallVector<AllocaInst *, 4> DroppedPixels::limitRounds(Function &F, LoopAnalyse
     Value *const Known = Builder.CreateLoad(Float, Rounds);
     Builder.CreateStore(Builder.CreateMinNum(Known, ConstantFP::get(Float, 1)), Rounds);
   }
-  SmallVector<AllocaInst *, 4> Numbers = {Rounds};
   for (const auto &[L, Exit] : Limited) {
     SmallVector<BasicBlock *, 4> Latches;
     L->getLoopLatches(Latches);
@@ -429,29 +434,22 @@ SmallVector<AllocaInst *, 4> DroppedPixels::limitRounds(Function &F, LoopAnalyse
                                                      nullptr, /*PreserveLCSSA=*/true);
     Instruction *const Back = Latch->getTerminator();
     Builder.SetInsertPoint(Back);
-    Value *Count = Builder.CreateLoad(Float, Rounds);
-    if (L->getParentLoop()) {
-      auto *const Own = new AllocaInst(Float, Rounds->getType()->getAddressSpace(), "", Rounds);
-      Numbers.push_back(Own);
-      new StoreInst(ConstantFP::get(Float, 0), Own, Rounds->getNextNode());
-      Count = Builder.CreateFAdd(Builder.CreateLoad(Float, Own), Count);
-      Builder.CreateStore(Count, Own);
-    } else {
-      Count = Builder.CreateFMul(Count, ConstantFP::get(Float, 1 + 1. / 32));
-      Builder.CreateStore(Count, Rounds);
-    }
+    Value *const Count =
+        Builder.CreateFMul(Builder.CreateLoad(Float, Rounds), ConstantFP::get(Float, 1 + 1. / 32));
+    Builder.CreateStore(Count, Rounds);
     BasicBlock *Last = Latch;
     if (KeptRounds.count(L)) {
       Last = BasicBlock::Create(F.getContext(), "", &F, Exit);
       createWayOut(*Last, *Exit, *Header);
     }
-    Constant *const Most = ConstantFP::get(Float, L->getParentLoop() ? 1024 : 0x1p46);
+    Constant *const Most =
+        ConstantFP::get(Float, std::ldexp(1, 46 + std::min(4 * countInner(*L), 80u)));
     Builder.CreateCondBr(Builder.CreateFCmpOGT(Count, Most), Last == Latch ? Exit : Last, Header);
     Back->eraseFromParent();
     for (PHINode &Phi : Exit->phis())
       Phi.addIncoming(Constant::getNullValue(Phi.getType()), Last);
   }
-  return Numbers;
+  return Rounds;
 }
 
 /// Helpers have begun to count when `main` begins.
@@ -531,18 +529,17 @@ bool DroppedPixels::runOnFunction(Function &F) {
                         getAnalysis<ScalarEvolutionWrapperPass>().getSE()};
   findWaysOut(Kills, BackEdges, F, Analyses);
   findRoundsToKeep(Analyses);
-  SmallVector<AllocaInst *, 4> Numbers;
-  if (!Staying.empty() || !Jumping.empty() || !Waiting.empty())
-    Numbers = limitRounds(F, Analyses);
+  AllocaInst *const Rounds =
+      Staying.empty() && Jumping.empty() && Waiting.empty() ? nullptr : limitRounds(F, Analyses);
   for (const auto &[Kill, Exit] : Jumping)
     drop(*Kill, Exit, Analyses.Loops);
   for (CallInst *Kill : Leaving)
     drop(*Kill, nullptr, Analyses.Loops);
   if (!Jumping.empty() || !WaysOut.empty())
     removeUnreachableBlocks(F);
-  if (!Numbers.empty()) {
+  if (Rounds) {
     DominatorTree Tree(F);
-    PromoteMemToReg(Numbers, Tree);
+    PromoteMemToReg(Rounds, Tree);
   }
   return true;
 }

@@ -9,7 +9,7 @@ layout(local_size_x = 1) in;
 struct S { mat2 a[2]; mat2x3 v; };
 layout(std140, row_major) uniform U { S s; } u;
 layout(std430) buffer R { float r[9]; };
-int n;
+int n = 0;
 void main() {
   S x; int one = int(u.s.a[0][0].x);
   mat2 m = (n++, u.s).a[0]; r[0] = m[1].y;

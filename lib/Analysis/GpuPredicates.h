@@ -52,6 +52,11 @@ struct AccessedPlace {
   const llvm::Value *Address = nullptr; ///< or the buffer or image
   const llvm::Value *Inside = nullptr;  ///< the index or the coordinates there
   explicit operator bool() const { return Address; }
+  /// Each buffer has an address space. 0 for places that no pointer leads to.
+  unsigned getSpace() const {
+    auto *Pointer = llvm::dyn_cast<llvm::PointerType>(Address->getType());
+    return Pointer ? Pointer->getAddressSpace() : 0;
+  }
   bool operator==(const AccessedPlace &Other) const {
     return Address == Other.Address && Inside == Other.Inside;
   }

@@ -38,12 +38,9 @@ static bool isSteady(const Value *V, const Loop &L, unsigned Depth = 0) {
   if (auto *Load = dyn_cast<LoadInst>(I)) {
     auto IsChangedBy = [&, Variable = getUnderlyingObject(Load->getPointerOperand()),
                         IsInBuffer = readsBuffer(*Load)](const Instruction &Other) {
-      if (IsInBuffer) { // which has an address space
-        auto *Written = writesGlobalMemory(&Other)
-                            ? dyn_cast<PointerType>(getAccessedPlace(Other).Address->getType())
-                            : nullptr;
-        return Written && Written->getAddressSpace() == Load->getPointerAddressSpace();
-      }
+      if (IsInBuffer)
+        return writesGlobalMemory(&Other) &&
+               getAccessedPlace(Other).getSpace() == Load->getPointerAddressSpace();
       auto *Store = dyn_cast<StoreInst>(&Other);
       return Store && getUnderlyingObject(Store->getPointerOperand()) == Variable;
     };

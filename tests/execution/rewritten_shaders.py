@@ -58,13 +58,11 @@ def numeric(type_):
 # division or of a sine, and those whose loops must do nothing but wait or count, would take a lock in a branch, or have far limits that the
 # text must tell, since a uniform's aren't taken for far.
 LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|constant_id|result profile|gl_ClipDistance|capture-apart|out of reach'
-                      r'|have words for these names|is a free name|works behind it|has had his turn|waits for the one behind it'
-                      r'|atomic(CompSwap|Exchange)|a lock look in many ways'
-                      r'|\b(?P<type>[A-Za-z]\w*) (?P=type) =|\[\d{4,}\]|calcBlockInfo|goes on to the end'
-                      r'|takes algebra|43758|stay in a loop that counts|have a way to go|the shader begins with those|neighbours in a loop that counts'
-                      r'|dropped at several places of two loops|a loop that has no end for it|wait for what others write on the other side|share a location, and each|Two planes of bytes|local_size_x_id|GLAPIType=1|An array without a length'
-                      r'|Rows of operators can be long|is taken and given back in a function'
-                      r'|Elements that nobody has written|nothing stays in memory|a limit that nobody reaches|with all its bits|Floats that don.t count the rounds|Counters that (begin anywhere|have a way to go)', re.M)
+                      r'|have words for these names|is a free name|has had his turn|waits for the one behind it'
+                      r'|atomic(CompSwap|Exchange)|\b(?P<type>[A-Za-z]\w*) (?P=type) =|\[\d{4,}\]|calcBlockInfo|goes on to the end'
+                      r'|takes algebra|43758|stay in a loop that counts|the shader begins with those|neighbours in a loop that counts'
+                      r'|dropped at several places of two loops|a loop that has no end for it|share a location, and each|Two planes of bytes|local_size_x_id|GLAPIType=1|An array without a length'
+                      r'|Rows of operators can be long|Elements that nobody has written|nothing stays in memory|a limit that nobody reaches|with all its bits|Floats that don.t count the rounds|Counters that (begin anywhere|have a way to go)', re.M)
 
 
 def layout_text(tokens):

@@ -61,6 +61,7 @@
 #include "llvm/Transforms/Utils/LoopSimplify.h"
 #include "llvm/Transforms/Utils/LoopUtils.h"
 #include "llvm/Transforms/Utils/PromoteMemToReg.h"
+#include <cmath>
 
 using namespace llvm;
 using namespace llvm::PatternMatch;

@@ -83,12 +83,8 @@ bool isSamePlace(const AccessedPlace &A, const AccessedPlace &B) {
 }
 
 bool isInSameVariable(const AccessedPlace &A, const AccessedPlace &B) {
-  auto GetSpace = [](const AccessedPlace &P) {
-    auto *Type = dyn_cast<PointerType>(P.Address->getType());
-    return Type ? Type->getAddressSpace() : 0;
-  };
-  const unsigned Space = GetSpace(A);
-  if (Space != GetSpace(B))
+  const unsigned Space = A.getSpace();
+  if (Space != B.getSpace())
     return false;
   return isNamedAddressSpace(Space) || isSameValue(getStart(A.Address), getStart(B.Address));
 }
@@ -271,10 +267,9 @@ Optional<Wait> findWait(const Loop &L) {
         continue;
       const AccessedPlace Asked = getSharedPlace(I);
       // `while (atomicAdd(lock, 1) != 0) atomicAdd(lock, -1);` tries in two steps.
-      const bool IsTry =
-          Asked && Tried &&
-          (I.use_empty() ? !I.getType()->isVoidTy() && isSamePlace(Asked, Tried)
-                         : isInSameVariable(Asked, Tried));
+      const bool IsTry = Asked && Tried &&
+                         (I.use_empty() ? !I.getType()->isVoidTy() && isSamePlace(Asked, Tried)
+                                        : isInSameVariable(Asked, Tried));
       if (isStore(I) && !IsTry) {
         Stores.push_back(&I);
         continue;

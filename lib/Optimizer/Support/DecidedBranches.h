@@ -1,6 +1,7 @@
 //===- DecidedBranches.h - Branches that always go the same way -----------===//
 //
-// They become jumps. Such a branch may be all that led back from what some rounds of a loop do last:
+// They become jumps. Such a branch may be all that led back from what some rounds of a loop do
+// last:
 //
 //   if (got the lock) {                              if (got the lock) {
 //     release it                                       release it

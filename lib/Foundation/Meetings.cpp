@@ -102,6 +102,23 @@ BranchInst *createWayOut(BasicBlock &Block, BasicBlock &Behind, BasicBlock &Firs
   return BranchInst::Create(&Behind, &First, Here, &Block);
 }
 
+void keepFirstBlock(BasicBlock &First) {
+  for (const Instruction &I : First)
+    if (getIntrinsicID(&I) == Intrinsic::sideeffect)
+      return;
+  Function *Mark = Intrinsic::getDeclaration(First.getModule(), Intrinsic::sideeffect);
+  CallInst::Create(Mark, "", &*First.getFirstInsertionPt())->setCannotDuplicate();
+}
+
+void releaseFirstBlocks(Module &M) {
+  Function *Mark = M.getFunction("llvm.sideeffect");
+  if (!Mark)
+    return;
+  while (!Mark->use_empty())
+    cast<Instruction>(Mark->user_back())->eraseFromParent();
+  Mark->eraseFromParent();
+}
+
 OpenedWays::OpenedWays(Function &F) {
   for (BasicBlock &Block : F) {
     if (!isWayOut(Block))

@@ -72,6 +72,13 @@ bool isWayOut(const llvm::Instruction &I);
 llvm::BranchInst *createWayOut(llvm::BasicBlock &Block, llvm::BasicBlock &Behind,
                                llvm::BasicBlock &First);
 
+/// LLVM would copy the tests that a round begins with behind each round's end. Then the loop begins
+/// twice, and its ways out lead back to the first of both places, around the rounds that wait. This
+/// keeps the block as it is.
+void keepFirstBlock(llvm::BasicBlock &First);
+/// Behind the last pass that copies blocks.
+void releaseFirstBlocks(llvm::Module &M);
+
 /// For LLVM a way out leads back into its loop, which hides what counts the rounds. While this
 /// lives, it only leads out, twice: with the values of who leaves there, and with the 0 that
 /// dropped pixels may have instead.

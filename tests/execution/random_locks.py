@@ -89,12 +89,14 @@ class Shader:
     def take(self, lock, may_return):
         r = self.random
         test = r.choice([f'atomicExchange({lock}, 1u) != 0u', f'atomicCompSwap({lock}, 0u, 1u) != 0u'])
-        stop = r.choice(['stop != 0u', 'atomicOr(stop, 0u) == 9u', f'sums[{SUMS}] == 1000000u'])
         tries = self.get_name()
+        stop = r.choice(['stop != 0u', 'atomicOr(stop, 0u) == 9u', f'sums[{SUMS}] == 1000000u',
+                         f'++{tries} > 1000000u', f'{tries}++ == 1000000u'])
+        self.add(f'uint {tries} = 0u;')
         self.add(r.choice([f'while ({test});', f'while ({test} && !({stop}));', f'while (true) if (!({test})) break;'] + [
             f'while ({test}) if ({stop}) return;', f'while (true) {{ if ({stop}) return; if (!({test})) break; }}',
             f'do {{ if ({stop}) return; }} while ({test});',
-            f'uint {tries} = 0u; while ({test}) if (++{tries} > 1000000u) {{ sums[{SUMS}] = 1u; return; }}'] * may_return))
+            f'while ({test}) if ({stop}) {{ sums[{SUMS}] = 1u; return; }}'] * may_return))
 
     def release(self, lock):
         self.add(self.random.choice([f'atomicExchange({lock}, 0u);', f'memoryBarrierBuffer(); {lock} = 0u;',

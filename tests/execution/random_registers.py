@@ -7,6 +7,7 @@ registers that a driver may allow, and for each family of chips. None may be ref
 
   ctest random_registers: --run 1 30
   ctest random_registers_fetches: --run 89501688 89501688  # jump threading copies the place of a texture without a sampler
+  ctest random_registers_two_arrays: --run 90703264 90703264  # two arrays of 64 elements, and 25 registers of four
 """
 import random
 import sys

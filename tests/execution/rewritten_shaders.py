@@ -32,6 +32,7 @@ FOLDERS = [f'{HERE}/effects', f'{HERE}/frames', f'{HERE}/shaders', f'{HERE}/prog
 MOST_TOKENS = 8000
 MOST_COPIED = 200  # tokens of code that is written twice
 MOST_COMPONENTS = 1 << 16  # that a variable can have
+MOST_CARRIED = 64  # components of a value that is copied in each round of a loop
 
 # Uniforms whose values the compiler doesn't know: their types, and their values as a test has them.
 HIDDEN = {'m_one': ('highp float', 'f32 1'), 'm_zero': ('highp float', 'f32 0'), 'm_i0': ('highp int', 'i32 0'),
@@ -1044,7 +1045,7 @@ class Rewriter:
     def carry_value(self):
         """Through `out` and `inout` parameters that are parts of something, structures and their arrays."""
         node = self.choose_expression(lambda n: '[' not in n.type and n.type.split('[')[0] not in self.tree.local_types)
-        if not node or self.tree.version == 100:
+        if not node or self.tree.version == 100 or self.count_components(node.type) > MOST_CARRIED:
             return None
         type_, (base, size), shape, name = node.type, split(node.type), matrix(node.type), self.stage.new_name()
         t = numeric(type_) + type_

@@ -456,6 +456,7 @@ static std::string describePasses(const CompileJob &Job, ZGPUTargetMachine &TM) 
 
 template <typename ConfigT>
 static void generateMachineCode(CompileJob &Job, ZGPUTargetMachine &TM) {
+  releaseFirstBlocks(Job.M);
   const WorkingSwitches Switches; // by them a pass that is added asks for analyses
   CodeGenScope Scope(TM);
   const std::vector<Function *> Order = getFunctionOrder(Job.M, TM);

@@ -57,36 +57,39 @@ static bool hasLongRow(const BasicBlock &Block) {
 
 namespace {
 
-/// Ways out, and the blocks where their loops begin.
+/// The blocks where loops with ways out begin.
 class WaysBack {
 public:
   explicit WaysBack(Function &F) {
     for (BasicBlock &Block : F)
       if (isWayOut(Block))
-        Ways.push_back({&Block, Block.getTerminator()->getSuccessor(1)});
+        Starts.push_back(Block.getTerminator()->getSuccessor(1));
   }
 
-  /// Returns whether any of them had another block in between.
-  bool restore() const {
+  /// For all ways out, also those that the pass has made by copying one. Returns whether any of
+  /// them had another block in between.
+  bool restore(Function &F) const {
+    if (Starts.empty())
+      return false;
     bool Changed = false;
-    for (const auto &[Way, Start] : Ways) {
-      auto *Block = cast_or_null<BasicBlock>(Way), *First = cast_or_null<BasicBlock>(Start);
-      if (!Block || !First || !isWayOut(*Block))
+    for (BasicBlock &Block : F) {
+      if (!isWayOut(Block))
         continue;
-      BasicBlock *Between = Block->getTerminator()->getSuccessor(1);
-      if (Between == First || Between->getSingleSuccessor() != First)
+      BasicBlock *Between = Block.getTerminator()->getSuccessor(1);
+      BasicBlock *First = Between->getSingleSuccessor();
+      if (!First || is_contained(Starts, Between) || !is_contained(Starts, First))
         continue;
-      Between->removePredecessor(Block, /*KeepOneInputPHIs=*/true);
-      Block->getTerminator()->setSuccessor(1, First);
+      Between->removePredecessor(&Block, /*KeepOneInputPHIs=*/true);
+      Block.getTerminator()->setSuccessor(1, First);
       for (PHINode &Phi : First->phis())
-        Phi.addIncoming(UndefValue::get(Phi.getType()), Block);
+        Phi.addIncoming(UndefValue::get(Phi.getType()), &Block);
       Changed = true;
     }
     return Changed;
   }
 
 private:
-  SmallVector<std::pair<WeakVH, WeakVH>, 4> Ways;
+  SmallVector<WeakVH, 4> Starts;
 };
 
 class ThreadJumps : public FunctionPass {
@@ -121,7 +124,7 @@ public:
         &getAnalysis<AAResultsWrapperPass>().getAAResults(), &Dominators,
         /*HasProfileData=*/false, /*BFI=*/nullptr, /*BPI=*/nullptr);
     // What thousands of jumps have changed takes LLVM seconds to sort.
-    if ((Changed && Ways.restore()) || Dominators.hasPendingDomTreeUpdates())
+    if ((Changed && Ways.restore(F)) || Dominators.hasPendingDomTreeUpdates())
       Dominators.recalculate(F);
     return Changed;
   }

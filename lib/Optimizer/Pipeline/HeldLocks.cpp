@@ -425,6 +425,8 @@ static void endLoop(Lock &L, const Loop &Waits, SmallPtrSetImpl<const BasicBlock
       else if (!L.Held.count(Next))
         Ends[Next].insert(Block);
   }
+  if (!Ends.empty())
+    keepFirstBlock(*L.First);
   for (const auto &[Next, Before] : Ends) {
     BasicBlock *Last = SplitBlockPredecessors(Next, Before.getArrayRef(), "");
     // Who leaves for another loop has a place of his own to wait for memory.

@@ -286,7 +286,7 @@ static void limitLoopPasses(PassPipelineBuilder &Builder, Module &M) {
 }
 
 unsigned getArrayRegisters(const StageOptions &Options, const Module &M) {
-  constexpr uint32_t LeastRegisters = 8, FewRegisters = 24, OwnRegisters = 2, WordsInRegister = 4;
+  constexpr uint32_t LeastRegisters = 8, FewRegisters = 33, OwnRegisters = 2, WordsInRegister = 4;
   auto GetWords = [](uint32_t Limit) {
     return Limit < LeastRegisters || Limit > FewRegisters
                ? 0

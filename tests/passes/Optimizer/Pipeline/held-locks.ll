@@ -1,7 +1,10 @@
 ; RUN: zgpu-run -run-pass=held-locks %s | FileCheck %s
 
-; The loop goes on up to the release: from there nobody goes back, but LLVM doesn't know.
+; The loop goes on up to the release: from there nobody goes back, but LLVM doesn't know. Until the machine code it doesn't copy
+; the loop's first block either.
 ; CHECK-LABEL: @release_behind_loop
+; CHECK: {{^}}try:
+; CHECK-NEXT: call void @llvm.sideeffect() #[[KEPT:[0-9]+]]
 ; CHECK: work:
 ; CHECK: store atomic i32 0, i32* %lock
 ; CHECK-NEXT: %[[HERE:.*]] = call i1 @llvm.zgpu.subgroup.bany(i1 true)
@@ -156,6 +159,7 @@ work:
 ; CHECK-NEXT: br label %[[ENTRY]]
 ; CHECK: [[ENTRY]]:
 ; CHECK-NEXT: phi i1 {{.*}}[ true, %[[WITH_LOCK]] ]
+; CHECK-NEXT: call void @llvm.sideeffect()
 ; CHECK-NEXT: br i1 %{{.*}}, label %work, label %try
 ; CHECK: store atomic i32 0, i32* %lock
 ; CHECK: br i1 %{{.*}}, label %{{.*}}, label %[[ENTRY]]
@@ -348,3 +352,4 @@ work:
 
 declare i32 @llvm.zgpu.atomic.op.uav.i32(i32, i32, i32, i32, i32, i32, i32, i32)
 declare void @llvm.tessaly.barrier(i32)
+; CHECK: attributes #[[KEPT]] = { noduplicate }

@@ -9,6 +9,7 @@ Loops have few rounds, so that they are unrolled; cases fall through, and lead o
   ctest random_repeats_in_turn: --run 1500000268 1500000268  # a scan whose lanes go on with the next round of a loop
   ctest random_repeats_compared: --run 352 352  # two calls of a function compare more values than there are uniform registers
   ctest random_repeats_sides: --run 1700007513 1700007513  # both sides of a branch begin with the same sum, one of them behind a join
+  ctest random_repeats_nested: --run 90901286 90901286  # jump threading merges the beginnings of two loops
   ctest random_repeats_votes: --run 85803583 85803583  # a side of a vote is a sum, which shares a register with the other side
 """
 import random

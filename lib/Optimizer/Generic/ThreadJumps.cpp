@@ -57,39 +57,42 @@ static bool hasLongRow(const BasicBlock &Block) {
 
 namespace {
 
-/// The blocks where loops with ways out begin.
+/// Ways out, and the blocks where their loops begin.
 class WaysBack {
 public:
   explicit WaysBack(Function &F) {
     for (BasicBlock &Block : F)
       if (isWayOut(Block))
-        Starts.push_back(Block.getTerminator()->getSuccessor(1));
+        Ways.push_back({&Block, Block.getTerminator()->getSuccessor(1)});
   }
 
-  /// For all ways out, also those that the pass has made by copying one. Returns whether any of
-  /// them had another block in between.
-  bool restore(Function &F) const {
-    if (Starts.empty())
-      return false;
+  /// Returns whether any of them had another block in between. The pass may have copied some, which
+  /// then lead there, too.
+  bool restore() const {
     bool Changed = false;
-    for (BasicBlock &Block : F) {
-      if (!isWayOut(Block))
+    for (const auto &[Way, Start] : Ways) {
+      auto *Block = cast_or_null<BasicBlock>(Way), *First = cast_or_null<BasicBlock>(Start);
+      if (!Block || !First || !isWayOut(*Block))
         continue;
-      BasicBlock *Between = Block.getTerminator()->getSuccessor(1);
-      BasicBlock *First = Between->getSingleSuccessor();
-      if (!First || is_contained(Starts, Between) || !is_contained(Starts, First))
+      BasicBlock *Between = Block->getTerminator()->getSuccessor(1);
+      if (Between == First || Between->getSingleSuccessor() != First)
         continue;
-      Between->removePredecessor(&Block, /*KeepOneInputPHIs=*/true);
-      Block.getTerminator()->setSuccessor(1, First);
-      for (PHINode &Phi : First->phis())
-        Phi.addIncoming(UndefValue::get(Phi.getType()), &Block);
+      const SmallVector<BasicBlock *, 4> Before(predecessors(Between));
+      for (BasicBlock *From : Before) {
+        if (!isWayOut(*From) || From->getTerminator()->getSuccessor(1) != Between)
+          continue;
+        Between->removePredecessor(From, /*KeepOneInputPHIs=*/true);
+        From->getTerminator()->setSuccessor(1, First);
+        for (PHINode &Phi : First->phis())
+          Phi.addIncoming(UndefValue::get(Phi.getType()), From);
+      }
       Changed = true;
     }
     return Changed;
   }
 
 private:
-  SmallVector<WeakVH, 4> Starts;
+  SmallVector<std::pair<WeakVH, WeakVH>, 4> Ways;
 };
 
 class ThreadJumps : public FunctionPass {
@@ -124,7 +127,7 @@ public:
         &getAnalysis<AAResultsWrapperPass>().getAAResults(), &Dominators,
         /*HasProfileData=*/false, /*BFI=*/nullptr, /*BPI=*/nullptr);
     // What thousands of jumps have changed takes LLVM seconds to sort.
-    if ((Changed && Ways.restore(F)) || Dominators.hasPendingDomTreeUpdates())
+    if ((Changed && Ways.restore()) || Dominators.hasPendingDomTreeUpdates())
       Dominators.recalculate(F);
     return Changed;
   }

@@ -69,6 +69,19 @@ static bool endAfterFirstRound(Loop &L, LoopInfo &Loops) {
   return true;
 }
 
+/// Where ways of a round meet again, LLVM brings a counter there by a PHI that gets the same from
+/// each. Behind `if (i == 2)` a later pass would write a 2 into it, and nobody counts such a loop.
+static void erasePlainPhis(Function &F, LoopInfo &Loops) {
+  for (BasicBlock &Block : F)
+    for (PHINode &Phi : make_early_inc_range(Block.phis())) {
+      Value *Same = Phi.hasConstantValue();
+      if (!Same || !Loops.replacementPreservesLCSSAForm(&Phi, Same))
+        continue;
+      Phi.replaceAllUsesWith(Same);
+      Phi.eraseFromParent();
+    }
+}
+
 namespace {
 
 class RotateLoops : public FunctionPass {
@@ -105,8 +118,10 @@ public:
                               /*IsUtilMode=*/false);
       Changed |= endAfterFirstRound(*L, Loops);
     }
-    if (Changed)
+    if (Changed) {
+      erasePlainPhis(F, Loops);
       Dominators.recalculate(F);
+    }
     return Changed;
   }
 };

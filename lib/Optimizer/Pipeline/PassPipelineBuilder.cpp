@@ -199,6 +199,7 @@ void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
   Plan.add(createFreezeValuesPass);
   Plan.add(createRotateLoopsPass);
   Plan.add(createPrecomputeLoopPass); // while counters are compared with `<`
+  Plan.add(createCountersThatMeetPass);
   Plan.add(createUniformsToValuesPass);
   Plan.add(createLoopsInOrderPass);
   // It walks back to the function's start for each load that it moves.

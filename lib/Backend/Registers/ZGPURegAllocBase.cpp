@@ -234,12 +234,13 @@ bool ZGPURegAllocBase::simplifyCFG(MachineFunction &MF) {
   return removeEmptyBlocks(MF) || Changed;
 }
 
-/// Later passes put what a shader begins with into the first block behind the preamble. So this one
-/// stays between the preamble and a loop.
+/// Later passes put what a shader begins with into its first block, or the first one behind the
+/// preamble. So this one stays in front of a loop, also when it is empty. Nor does LLVM expect that
+/// anybody goes back to a function's first block.
 bool ZGPURegAllocBase::isStartBeforeLoop(const MachineBasicBlock &MBB) const {
   MachineFunction &MF = const_cast<MachineFunction &>(*MBB.getParent());
   return Loops && Loops->getLoopFor(*MBB.succ_begin()) && !Loops->getLoopFor(&MBB) &&
-         getPreamble(MF) && getFirstBlockAfterPreamble(MF) == &MBB;
+         (getPreamble(MF) ? getFirstBlockAfterPreamble(MF) : &MF.front()) == &MBB;
 }
 
 bool ZGPURegAllocBase::forwardJumpBlock(MachineBasicBlock *MBB) {

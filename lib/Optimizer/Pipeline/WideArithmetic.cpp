@@ -11,8 +11,9 @@
 //
 // Values that are computed from each other or compared make a group. It becomes wide when
 //
-//   1. a conversion of medium precision leads into it or out of it, or it reads a number for which
-//      16 bits are few: fract(1234.567) would be 0
+//   1. a conversion of medium precision leads into it or out of it, or 16 bits are few for it: it
+//      reads a number with many digits, as in fract(1234.567), or a loop adds to one of its halves,
+//      which would stop at 2048 when it counts
 //   2. no member comes from memory, and the shader allows each another result than its text gives;
 //      GLSL always does, since it has no halves but those of medium precision
 //   3. its integers are known to be signed, or unsigned: the upper bits depend on it
@@ -186,6 +187,15 @@ bool WideArithmetic::allowsMoreDigits(const Instruction &I) const {
   return Medium.Halves || I.hasAllowReassoc() || I.hasAllowContract();
 }
 
+/// Does a loop add something to this half in each round?
+static bool isSum(const Instruction &I) {
+  auto *Phi = dyn_cast<PHINode>(&I);
+  return Phi && isHalf(Phi) && any_of(Phi->incoming_values(), [Phi](Value *V) {
+           return match(V, m_CombineOr(m_c_FAdd(m_Specific(Phi), m_Value()),
+                                       m_FSub(m_Specific(Phi), m_Value())));
+         });
+}
+
 bool WideArithmetic::canBeWide(const Instruction &I) const {
   if (!isNarrow(&I) || (!IsFirst && isShort(&I) && (isa<TruncInst>(I) || mayWrap(I))))
     return false;
@@ -226,7 +236,7 @@ void WideArithmetic::findGroup(Instruction &First, Group &Found) {
   for (unsigned N = 0; N != Found.Members.size(); ++N) {
     Instruction &I = *Found.Members[N];
     Found.Signs |= getSigns(I);
-    Found.IsConverted |= isa<FPTruncInst, TruncInst, UIToFPInst, SIToFPInst>(I) ||
+    Found.IsConverted |= isa<FPTruncInst, TruncInst, UIToFPInst, SIToFPInst>(I) || isSum(I) ||
                          any_of(I.operands(), getMediumNumber);
     for (Value *Operand : I.operands())
       Add(Operand);

@@ -14,7 +14,7 @@ void main() {
   o = vec4(0);
   if (x < 0.0) discard;
   for (float t = 0.0; t < 9.0 && o.x != x; t -= 0.1) o.x += texture(s, o.xx).x;
-  for (mediump float t = 0.0; t < 4096.0 && o.y != x; t += 1.0) o.y += texture(s, o.yy).x;
+  for (float t = 16777210.0; t < 16777300.0 && o.y != x; t += 1.0) o.y += texture(s, o.yy).x;
   float t = 0.0;
   while (t < m * 100.0 && o.z != x) {
     o.z += texture(s, o.zz).x;

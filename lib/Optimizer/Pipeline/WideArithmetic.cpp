@@ -12,8 +12,8 @@
 // Values that are computed from each other or compared make a group. It becomes wide when
 //
 //   1. a conversion of medium precision leads into it or out of it, or 16 bits are few for it: it
-//      reads a number with many digits, as in fract(1234.567), or a loop adds to one of its halves,
-//      which would stop at 2048 when it counts
+//      reads a number with many digits, as in fract(1234.567), or a loop adds to one of its halves:
+//      a counter would stop at 2048
 //   2. no member comes from memory, and the shader allows each another result than its text gives;
 //      GLSL always does, since it has no halves but those of medium precision
 //   3. its integers are known to be signed, or unsigned: the upper bits depend on it
@@ -33,6 +33,7 @@
 #include "Optimizer/Support/MediumNumbers.h"
 #include "llvm/ADT/DenseMap.h"
 #include "llvm/ADT/PostOrderIterator.h"
+#include "llvm/ADT/SetVector.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
@@ -187,13 +188,18 @@ bool WideArithmetic::allowsMoreDigits(const Instruction &I) const {
   return Medium.Halves || I.hasAllowReassoc() || I.hasAllowContract();
 }
 
-/// Does a loop add something to this half in each round?
-static bool isSum(const Instruction &I) {
-  auto *Phi = dyn_cast<PHINode>(&I);
-  return Phi && isHalf(Phi) && any_of(Phi->incoming_values(), [Phi](Value *V) {
-           return match(V, m_CombineOr(m_c_FAdd(m_Specific(Phi), m_Value()),
-                                       m_FSub(m_Specific(Phi), m_Value())));
-         });
+/// Is this a sum of halves that a loop makes larger, in some rounds at least?
+static bool isGrowing(const Instruction &I) {
+  constexpr unsigned MostChoices = 8; // on the way back to the sum
+  if (!isHalf(&I) ||
+      !match(&I, m_CombineOr(m_FAdd(m_Value(), m_Value()), m_FSub(m_Value(), m_Value()))))
+    return false;
+  SmallSetVector<const Value *, MostChoices> Before(I.value_op_begin(), I.value_op_end());
+  for (unsigned N = 0; N != Before.size() && N != MostChoices; ++N)
+    if (auto *Choice = dyn_cast<Instruction>(Before[N]);
+        isa_and_nonnull<PHINode, SelectInst>(Choice))
+      Before.insert(Choice->value_op_begin(), Choice->value_op_end());
+  return Before.count(&I);
 }
 
 bool WideArithmetic::canBeWide(const Instruction &I) const {
@@ -236,7 +242,7 @@ void WideArithmetic::findGroup(Instruction &First, Group &Found) {
   for (unsigned N = 0; N != Found.Members.size(); ++N) {
     Instruction &I = *Found.Members[N];
     Found.Signs |= getSigns(I);
-    Found.IsConverted |= isa<FPTruncInst, TruncInst, UIToFPInst, SIToFPInst>(I) || isSum(I) ||
+    Found.IsConverted |= isa<FPTruncInst, TruncInst, UIToFPInst, SIToFPInst>(I) || isGrowing(I) ||
                          any_of(I.operands(), getMediumNumber);
     for (Value *Operand : I.operands())
       Add(Operand);

@@ -223,7 +223,8 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
     formDedicatedExitBlocks(L, &Tree, &Loops, nullptr, /*PreserveLCSSA=*/false);
   addExitPhis(F, Tree, Loops);
   Analyses.SE.forgetAllLoops(); // at once: one by one takes seconds in a row of thousands
-  BlockSet ToQuestions, ToWrites, ToNextRounds, ToOpenRounds, ToSteps;
+  constexpr unsigned FewRounds = 8; // A branch would cost as much.
+  BlockSet ToQuestions, ToWrites, ToNextRounds, ToOpenRounds, ToSteps, ToManyRounds;
   for (const BasicBlock &Block : F) {
     if (any_of(Block, asksNeighbours))
       addWaysTo(Block, ToQuestions);
@@ -244,11 +245,14 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
   findBeforeSteps(Kills, Joins, Analyses);
   auto HasOpenEnd = [&](Loop *L) { return !L || Open.count(L); };
   for (const auto &Edge : BackEdges) {
+    Loop *const L = Loops.getLoopFor(Edge.second);
     addWaysTo(*Edge.first, ToNextRounds);
-    if (HasOpenEnd(Loops.getLoopFor(Edge.second)))
+    if (HasOpenEnd(L))
       addWaysTo(*Edge.first, ToOpenRounds);
-    else if (Stepping.count(Loops.getLoopFor(Edge.second)))
+    else if (Stepping.count(L))
       addWaysTo(*Edge.first, ToSteps);
+    if (!L || Analyses.SE.getSmallConstantMaxTripCount(L) - 1 >= FewRounds) // 0: nobody knows
+      addWaysTo(*Edge.first, ToManyRounds);
   }
 
   // The outermost loop that a pixel in the inner one may leave, and where it goes on, if anywhere.
@@ -285,15 +289,16 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
       Leaving.push_back(Kill);
       continue;
     }
+    const bool IsAskedHere = any_of(make_range(Kill->getIterator(), Block->end()), asksNeighbours);
     const bool Waits = Leads(ToWrites) && Leads(ToNextRounds);
     const bool MayStay = Waits || Leads(ToOpenRounds);
-    if (!MayStay && !Leads(ToSteps))
-      continue;
-    const bool IsAskedHere = any_of(make_range(Kill->getIterator(), Block->end()), asksNeighbours);
-    if (!IsAskedHere && !Leads(ToQuestions)) {
+    const bool IsAsked = IsAskedHere || Leads(ToQuestions);
+    if (!IsAsked && (MayStay || Leads(ToSteps) || Leads(ToManyRounds))) {
       Leaving.push_back(Kill);
       continue;
     }
+    if (!MayStay && !Leads(ToSteps))
+      continue;
     if (!MayStay || IsAskedHere ||
         getIntrinsicID(Kill) == Intrinsic::zgpu_demote_to_helper_invocation) {
       Staying.push_back(Kill);

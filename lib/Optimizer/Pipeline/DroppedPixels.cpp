@@ -5,7 +5,8 @@
 // for pixels that weren't dropped. So behind a `discard` or `demote`:
 //
 //   1. Where no neighbour asks it any more, by a derivative or a vote, it ends, if such a loop
-//      follows. So do all together that a uniform drops, such as a step of 0, before any loop.
+//      follows, or one of many rounds: the others would wait for a pixel that sees the sky. So do
+//      all together that a uniform drops, such as a step of 0, before any loop.
 //   2. Where they ask it only behind the loop in which it was discarded, it goes there at once.
 //   3. Any other dropped pixel goes on as if nothing had happened, since its neighbours rely on
 //      what it computes.
@@ -107,6 +108,7 @@ private:
   SmallVector<CallInst *, 4> Leaving; ///< kills behind which nothing needs to run
   /// Kills behind which only this block does, and what it leads to.
   SmallVector<std::pair<CallInst *, BasicBlock *>, 4> Jumping;
+  DenseMap<const CallInst *, DenseMap<const PHINode *, Value *>> LastValues; ///< of Jumping
   SmallVector<CallInst *, 4> Staying;          ///< kills behind which all goes on
   SmallSetVector<Loop *, 4> Open;              ///< loops that may not end for dropped pixels
   SmallPtrSet<const Loop *, 4> Uncounted;      ///< those of them that nothing counts
@@ -122,11 +124,26 @@ private:
 
 } // namespace
 
-/// From the end of Block it goes on there, with 0 for what the loop hasn't computed.
-static void jumpTo(BasicBlock &Exit, BasicBlock &Block) {
+/// From the end of Block it goes on there, with 0 for what isn't in Values.
+static void jumpTo(BasicBlock &Exit, BasicBlock &Block,
+                   const DenseMap<const PHINode *, Value *> &Values) {
   Block.getTerminator()->setSuccessor(0, &Exit);
-  for (PHINode &Phi : Exit.phis())
-    Phi.addIncoming(Constant::getNullValue(Phi.getType()), &Block);
+  for (PHINode &Phi : Exit.phis()) {
+    Value *const Known = Values.lookup(&Phi);
+    Phi.addIncoming(Known ? Known : Constant::getNullValue(Phi.getType()), &Block);
+  }
+}
+
+/// What pixels bring to Exit that are dropped by Kill in a loop in front of it: what the loop has
+/// computed so far. Where a neighbour takes the difference to it, that is hardly wrong.
+static DenseMap<const PHINode *, Value *>
+findLastValues(const BasicBlock &Exit, const CallInst &Kill, const DominatorTree &Tree) {
+  DenseMap<const PHINode *, Value *> Values;
+  for (const PHINode &Phi : Exit.phis())
+    for (Value *V : Phi.incoming_values())
+      if (auto *I = dyn_cast<Instruction>(V); I && Tree.dominates(I, &Kill))
+        Values[&Phi] = I;
+  return Values;
 }
 
 static bool asksNeighbours(const Instruction &I) {
@@ -216,13 +233,13 @@ static void addExitPhis(Function &F, const DominatorTree &Tree, const LoopInfo &
 /// Which kills end the invocation, or the loop that it is in?
 void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackEdges, Function &F,
                                 LoopAnalyses &Analyses) {
-  Leaving.clear(), Jumping.clear(), Staying.clear(), Meetings.clear();
+  Leaving.clear(), Jumping.clear(), LastValues.clear(), Staying.clear(), Meetings.clear();
   DominatorTree &Tree = Analyses.Tree;
   LoopInfo &Loops = Analyses.Loops;
   for (Loop *L : Loops.getLoopsInPreorder()) // a way out mustn't begin an outer loop anew
     formDedicatedExitBlocks(L, &Tree, &Loops, nullptr, /*PreserveLCSSA=*/false);
   addExitPhis(F, Tree, Loops);
-  Analyses.SE.forgetAllLoops(); // at once: one by one takes seconds in a row of thousands
+  Analyses.SE.forgetAllLoops();     // at once: one by one takes seconds in a row of thousands
   constexpr unsigned FewRounds = 8; // A branch would cost as much.
   BlockSet ToQuestions, ToWrites, ToNextRounds, ToOpenRounds, ToSteps, ToManyRounds;
   for (const BasicBlock &Block : F) {
@@ -313,6 +330,7 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
       Staying.push_back(Kill);
     } else if (Exit) {
       Jumping.push_back({Kill, Exit});
+      LastValues[Kill] = findLastValues(*Exit, *Kill, Tree);
     } else {
       Leaving.push_back(Kill);
     }
@@ -486,7 +504,7 @@ BasicBlock *DroppedPixels::getWayOut(const Loop *L, BasicBlock *Exit) {
       if (Exit) {
         createCall(Builder, Intrinsic::zgpu_kill, {}, {Builder.getTrue()});
         Builder.CreateBr(Exit);
-        jumpTo(*Exit, *Behind);
+        jumpTo(*Exit, *Behind, DenseMap<const PHINode *, Value *>());
       } else {
         createCall(Builder, Intrinsic::zgpu_terminate_invocation, {}, {});
         Builder.CreateRetVoid();
@@ -507,7 +525,7 @@ void DroppedPixels::drop(CallInst &Kill, BasicBlock *Exit, const LoopInfo &Loops
     Last->getTerminator()->setSuccessor(0, Way);
   } else if (Exit) {
     Last->splitBasicBlock(Kill.getNextNode());
-    jumpTo(*Exit, *Last);
+    jumpTo(*Exit, *Last, LastValues[&Kill]);
   } else {
     IRBuilder<> Builder(&Kill);
     createCall(Builder, Intrinsic::zgpu_terminate_invocation, {}, {});

@@ -69,6 +69,8 @@ using namespace llvm::PatternMatch;
 
 namespace zgpu {
 
+using BlockSet = df_iterator_default_set<const BasicBlock *>;
+
 namespace {
 
 class DroppedPixels : public FunctionPass {
@@ -93,7 +95,13 @@ private:
   };
   using Edge = std::pair<const BasicBlock *, const BasicBlock *>;
 
+  /// The blocks from which there is a way to something.
+  struct WaysTo {
+    BlockSet Questions, Writes, NextRounds, OpenRounds, Steps, ManyRounds;
+  };
+
   void findOpenLoops(Function &F, LoopAnalyses &Analyses);
+  void addNextRounds(ArrayRef<Edge> BackEdges, const LoopAnalyses &Analyses, WaysTo &To) const;
   void findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackEdges, Function &F,
                    LoopAnalyses &Analyses);
   void findBeforeSteps(ArrayRef<CallInst *> Kills, const PostDominatorTree &Joins,
@@ -160,8 +168,6 @@ static GlobalVariable *findHelperFlag(Function &F) {
   };
   return Flag && any_of(Flag->users(), IsNote) ? Flag : nullptr;
 }
-
-using BlockSet = df_iterator_default_set<const BasicBlock *>;
 
 /// Adds Block, and all from which it can be reached.
 static void addWaysTo(const BasicBlock &Block, BlockSet &Ways) {
@@ -230,6 +236,22 @@ static void addExitPhis(Function &F, const DominatorTree &Tree, const LoopInfo &
   formLCSSAForInstructions(Values, Tree, Loops, nullptr, Builder);
 }
 
+/// From where does another round follow, and of which loops?
+void DroppedPixels::addNextRounds(ArrayRef<Edge> BackEdges, const LoopAnalyses &Analyses,
+                                  WaysTo &To) const {
+  constexpr unsigned FewRounds = 8; // A branch would cost as much.
+  for (const auto &[Last, First] : BackEdges) {
+    Loop *const L = Analyses.Loops.getLoopFor(First);
+    addWaysTo(*Last, To.NextRounds);
+    if (!L || Open.count(L))
+      addWaysTo(*Last, To.OpenRounds);
+    else if (Stepping.count(L))
+      addWaysTo(*Last, To.Steps);
+    if (!L || Analyses.SE.getSmallConstantMaxTripCount(L) - 1 >= FewRounds) // 0: nobody knows
+      addWaysTo(*Last, To.ManyRounds);
+  }
+}
+
 /// Which kills end the invocation, or the loop that it is in?
 void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackEdges, Function &F,
                                 LoopAnalyses &Analyses) {
@@ -239,14 +261,13 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
   for (Loop *L : Loops.getLoopsInPreorder()) // a way out mustn't begin an outer loop anew
     formDedicatedExitBlocks(L, &Tree, &Loops, nullptr, /*PreserveLCSSA=*/false);
   addExitPhis(F, Tree, Loops);
-  Analyses.SE.forgetAllLoops();     // at once: one by one takes seconds in a row of thousands
-  constexpr unsigned FewRounds = 8; // A branch would cost as much.
-  BlockSet ToQuestions, ToWrites, ToNextRounds, ToOpenRounds, ToSteps, ToManyRounds;
+  Analyses.SE.forgetAllLoops(); // at once: one by one takes seconds in a row of thousands
+  WaysTo To;
   for (const BasicBlock &Block : F) {
     if (any_of(Block, asksNeighbours))
-      addWaysTo(Block, ToQuestions);
+      addWaysTo(Block, To.Questions);
     if (any_of(Block, isMeeting)) {
-      addWaysTo(Block, ToWrites);
+      addWaysTo(Block, To.Writes);
       Meetings.insert(&Block);
     }
   }
@@ -255,22 +276,12 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
   auto Asks = [](const Instruction &I) { return asksMemory(I) && !asksNeighbours(I); };
   if (findHelperFlag(F))
     for (const Loop *L : Open)
-      if (ToQuestions.count(L->getHeader()) &&
+      if (To.Questions.count(L->getHeader()) &&
           any_of(L->blocks(), [&](const BasicBlock *B) { return any_of(*B, Asks); }))
         Waiting.insert(L);
   const PostDominatorTree Joins(F);
   findBeforeSteps(Kills, Joins, Analyses);
-  auto HasOpenEnd = [&](Loop *L) { return !L || Open.count(L); };
-  for (const auto &Edge : BackEdges) {
-    Loop *const L = Loops.getLoopFor(Edge.second);
-    addWaysTo(*Edge.first, ToNextRounds);
-    if (HasOpenEnd(L))
-      addWaysTo(*Edge.first, ToOpenRounds);
-    else if (Stepping.count(L))
-      addWaysTo(*Edge.first, ToSteps);
-    if (!L || Analyses.SE.getSmallConstantMaxTripCount(L) - 1 >= FewRounds) // 0: nobody knows
-      addWaysTo(*Edge.first, ToManyRounds);
-  }
+  addNextRounds(BackEdges, Analyses, To);
 
   // The outermost loop that a pixel in the inner one may leave, and where it goes on, if anywhere.
   // In loops without a counter, the neighbours can't rely on each other either.
@@ -283,13 +294,13 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
           any_of(L->blocks(), [](const BasicBlock *B) { return any_of(*B, asksNeighbours); }))
         break;
       Outermost = L;
-      IsOpen |= HasOpenEnd(L);
+      IsOpen |= Open.count(L) != 0;
     }
     if (!IsOpen)
       return {};
     SmallVector<BasicBlock *, 4> Exits;
     Outermost->getUniqueExitBlocks(Exits);
-    auto Exit = find_if(Exits, [&](const BasicBlock *B) { return ToQuestions.count(B); });
+    auto Exit = find_if(Exits, [&](const BasicBlock *B) { return To.Questions.count(B); });
     return {Outermost, Exit == Exits.end() ? nullptr : *Exit};
   };
   DenseMap<Loop *, Way> Ways;
@@ -298,23 +309,23 @@ void DroppedPixels::findWaysOut(ArrayRef<CallInst *> Kills, ArrayRef<Edge> BackE
 
   for (CallInst *Kill : Kills) {
     BasicBlock *Block = Kill->getParent();
-    auto Leads = [&](const BlockSet &To) {
-      return any_of(successors(Block), [&](const BasicBlock *Next) { return To.count(Next); });
+    auto Leads = [&](const BlockSet &There) {
+      return any_of(successors(Block), [&](const BasicBlock *Next) { return There.count(Next); });
     };
-    if (!Loops.getLoopFor(Block) && Leads(ToNextRounds) &&
+    if (!Loops.getLoopFor(Block) && Leads(To.NextRounds) &&
         isForAll(Block, Tree, Joins, Loops, Uniformity, ForAll)) {
       Leaving.push_back(Kill);
       continue;
     }
     const bool IsAskedHere = any_of(make_range(Kill->getIterator(), Block->end()), asksNeighbours);
-    const bool Waits = Leads(ToWrites) && Leads(ToNextRounds);
-    const bool MayStay = Waits || Leads(ToOpenRounds);
-    const bool IsAsked = IsAskedHere || Leads(ToQuestions);
-    if (!IsAsked && (MayStay || Leads(ToSteps) || Leads(ToManyRounds))) {
+    const bool Waits = Leads(To.Writes) && Leads(To.NextRounds);
+    const bool MayStay = Waits || Leads(To.OpenRounds);
+    const bool IsAsked = IsAskedHere || Leads(To.Questions);
+    if (!IsAsked && (MayStay || Leads(To.Steps) || Leads(To.ManyRounds))) {
       Leaving.push_back(Kill);
       continue;
     }
-    if (!MayStay && !Leads(ToSteps))
+    if (!MayStay && !Leads(To.Steps))
       continue;
     if (!MayStay || IsAskedHere ||
         getIntrinsicID(Kill) == Intrinsic::zgpu_demote_to_helper_invocation) {

@@ -25,7 +25,7 @@ TO_LAST = {'changed_shaders': 100, 'fused_shaders': 60, 'leftovers': 200, 'rando
            'random_registers': 50, 'random_repeats': 200, 'random_searches': 400, 'random_shaders': 400, 'random_spirv': 400,
            'random_subgroups': 200, 'reworded_modules': 70, 'rewritten_modules': 100, 'rewritten_shaders': 100, 'damaged_shaders': 200,
            'specialized_modules': 60, 'vulkan_shaders': 200, 'random_lost_pixels': 200, 'random_matrix_rows': 200, 'wrong_kinds': 400,
-           'wrong_kinds --exchange': 400, 'random_locks': 400, 'random_rounds': 200}
+           'wrong_kinds --exchange': 400, 'random_locks': 400, 'random_rounds': 200, 'random_starts': 1000}
 COUNTED = {'random_c': 60, 'random_c_vectors': 10, 'random_loops': 100, 'random_modules': 100, 'random_vectors': 200,
            'damaged_modules': 40}
 WITH_TOOL = {'random_blocks': 40, 'random_interfaces': 60, 'random_judges': 20, 'random_matrices': 40, 'random_meshes': 60,

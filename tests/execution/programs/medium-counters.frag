@@ -1,5 +1,6 @@
 #version 300 es
 // Sums of medium precision that 16 bits would stop: at 2048, or where a step is too small for them.
+// Only with GLAPIType=1 does medium precision mean halves.
 // run --all
 // input x f32 1 | 0.25
 // result o f32 1 32 2400 3000 | 0.25 32 2400 0

@@ -102,12 +102,16 @@ BranchInst *createWayOut(BasicBlock &Block, BasicBlock &Behind, BasicBlock &Firs
   return BranchInst::Create(&Behind, &First, Here, &Block);
 }
 
+CallInst *keepWhole(BasicBlock &Block) {
+  Function *Mark = Intrinsic::getDeclaration(Block.getModule(), Intrinsic::sideeffect);
+  CallInst *Call = CallInst::Create(Mark, "", &*Block.getFirstInsertionPt());
+  Call->setCannotDuplicate();
+  return Call;
+}
+
 void keepFirstBlock(BasicBlock &First) {
-  for (const Instruction &I : First)
-    if (getIntrinsicID(&I) == Intrinsic::sideeffect)
-      return;
-  Function *Mark = Intrinsic::getDeclaration(First.getModule(), Intrinsic::sideeffect);
-  CallInst::Create(Mark, "", &*First.getFirstInsertionPt())->setCannotDuplicate();
+  if (none_of(First, [](auto &I) { return getIntrinsicID(&I) == Intrinsic::sideeffect; }))
+    keepWhole(First);
 }
 
 void releaseFirstBlocks(Module &M) {

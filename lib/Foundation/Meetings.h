@@ -72,6 +72,8 @@ bool isWayOut(const llvm::Instruction &I);
 llvm::BranchInst *createWayOut(llvm::BasicBlock &Block, llvm::BasicBlock &Behind,
                                llvm::BasicBlock &First);
 
+/// LLVM doesn't copy Block while this call is there.
+llvm::CallInst *keepWhole(llvm::BasicBlock &Block);
 /// LLVM would copy the tests that a round begins with behind each round's end. Then the loop begins
 /// twice, and its ways out lead back to the first of both places, around the rounds that wait. This
 /// keeps the block as it is.

@@ -11,8 +11,13 @@
 // that loads. When a loop begins there, its ways out lead back to the new block, and what was one
 // loop would be one in another. So they get their place back (Foundation/Meetings.h).
 //
+// What is known for each fiber may differ between them, as the state of a machine does in a loop
+// that is written out. With a copy of each round for each state, the wave would run one after the
+// other. So blocks that read memory and lead fibers apart stay whole.
+//
 //===----------------------------------------------------------------------===//
 
+#include "Analysis/UniformityAnalysis.h"
 #include "Foundation/Meetings.h"
 #include "Foundation/PassEntry.h"
 #include "Optimizer/Generic/Passes.h"
@@ -95,6 +100,39 @@ private:
   SmallVector<std::pair<WeakVH, WeakVH>, 4> Ways;
 };
 
+/// Blocks that the fibers of a wave leave in different ways, and that read memory. A copy for each
+/// way would read it again, while the others wait.
+class WholeBlocks {
+public:
+  WholeBlocks(Function &F, LazyUniformityAnalysis &Uniformity) {
+    for (BasicBlock &Block : F) {
+      if (Block.getSinglePredecessor() || !Block.getTerminator()->getNumSuccessors())
+        continue;
+      const Value *Condition = getCondition(*Block.getTerminator());
+      if (!Condition || isa<Constant>(Condition) || none_of(Block, readsMemory) ||
+          Uniformity.isPerShaderUniform(Condition))
+        continue;
+      Marks.push_back(keepWhole(Block));
+    }
+  }
+  ~WholeBlocks() {
+    for (const WeakVH &Mark : Marks)
+      if (auto *Call = cast_or_null<Instruction>(Mark))
+        Call->eraseFromParent();
+  }
+
+private:
+  static const Value *getCondition(const Instruction &End) {
+    if (auto *Branch = dyn_cast<BranchInst>(&End))
+      return Branch->isConditional() ? Branch->getCondition() : nullptr;
+    auto *Switch = dyn_cast<SwitchInst>(&End);
+    return Switch ? Switch->getCondition() : nullptr;
+  }
+  static bool readsMemory(const Instruction &I) { return I.mayReadFromMemory(); }
+
+  SmallVector<WeakVH, 8> Marks;
+};
+
 class ThreadJumps : public FunctionPass {
 public:
   static char ID;
@@ -104,6 +142,7 @@ public:
     AU.addRequired<AAResultsWrapperPass>();
     AU.addRequired<DominatorTreeWrapperPass>();
     AU.addRequired<LazyValueInfoWrapperPass>();
+    AU.addRequired<LazyUniformityAnalysis>();
     AU.addRequired<TargetLibraryInfoWrapperPass>();
     AU.addRequired<TargetTransformInfoWrapperPass>();
     AU.addPreserved<DominatorTreeWrapperPass>();
@@ -118,6 +157,7 @@ public:
         }))
       return false;
     const WaysBack Ways(F);
+    const WholeBlocks Whole(F, getAnalysis<LazyUniformityAnalysis>());
     DomTreeUpdater Dominators(getAnalysis<DominatorTreeWrapperPass>().getDomTree(),
                               DomTreeUpdater::UpdateStrategy::Lazy);
     const bool Changed = JumpThreadingPass().runImpl(

@@ -30,3 +30,33 @@ behind:
   ret void
 }
 declare i1 @llvm.zgpu.subgroup.bany(i1)
+
+; Fibers have different states. They read the next number together.
+; CHECK-LABEL: define void @machine
+; CHECK: %state = phi
+; CHECK-NEXT: load i32, i32* %next
+; CHECK: br i1 %first
+define void @machine(i32* %next, i32* %sum) {
+  %id = call i32 @llvm.opencl.get.local.id(i32 0)
+  %odd = trunc i32 %id to i1
+  br i1 %odd, label %one, label %two
+one:
+  store i32 1, i32* %sum
+  br label %round
+two:
+  store i32 2, i32* %sum
+  br label %round
+round:
+  %state = phi i32 [ 0, %one ], [ 1, %two ]
+  %number = load i32, i32* %next
+  %first = icmp eq i32 %state, 0
+  br i1 %first, label %add, label %set
+add:
+  %more = add i32 %number, 1
+  store i32 %more, i32* %sum
+  ret void
+set:
+  store i32 %number, i32* %sum
+  ret void
+}
+declare i32 @llvm.opencl.get.local.id(i32)

@@ -14,12 +14,13 @@
 //    behind that place, if nothing in front of it needs them all
 //    (Optimizer/Pipeline/HeldLocks.cpp).
 // 5. Nobody else may wait for a fiber of his own wave, unless that one is on the other side of a
-//    branch: who waits for memory comes last (Backend/Machine/WaitingSides.h). In a scan where each
-//    fiber looks back for what its neighbour tells behind the same `if` or the same outer loop, the
-//    neighbour stands there by rule 2, and neither goes on. The same happens when a fiber gets a
-//    lock in front of the loop in which the others try. No language promises more: barriers and
-//    derivatives would have to do without those who went on. Other waves do go on, so one fiber may
-//    wait for them, or all fibers for the same thing.
+//    branch: who waits for memory comes last, on however many ways he gets there
+//    (Backend/Machine/WaitingSides.h). In a scan where each fiber looks back for what its neighbour
+//    tells behind the same `if` or the same outer loop, the neighbour stands there by rule 2, and
+//    neither goes on. The same happens when a fiber gets a lock in front of the loop in which the
+//    others try. No language promises more: barriers and derivatives would have to do without those
+//    who went on. Other waves do go on, so one fiber may wait for them, or all fibers for the same
+//    thing.
 //
 // For LLVM only blocks that lead back belong to a loop, and passes take out what doesn't. So each
 // way out of a loop in which invocations meet asks whether anybody is there, and leads back if not:

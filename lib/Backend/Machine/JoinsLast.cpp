@@ -50,7 +50,7 @@ private:
   MachineBasicBlock *insertJump(MachineBasicBlock &MBB, MachineBasicBlock &Next);
 
   const TargetInstrInfo *TII;
-  SmallPtrSet<const MachineBasicBlock *, 4> Waiting; ///< where a side begins that waits for memory
+  WaitingSides Waiting;
   /// What stood behind a block, and where it goes on when no branch says otherwise.
   DenseMap<MachineBasicBlock *, MachineBasicBlock *> FormerNext;
 };
@@ -197,7 +197,7 @@ std::vector<MachineBasicBlock *> JoinsLast::getJoinsBehindSides(MachineFunction 
     Seen.set(Block->getNumber());
     Stack.push_back({Block, {Block->succ_begin(), Block->succ_end()}});
     auto GetPlace = [&, First = getFallThrough(*Block)](const MachineBasicBlock *Side) {
-      return std::tuple(Side != First, Waiting.count(Side), Side->getNumber());
+      return std::tuple(Side != First, Waiting.count({Block, Side}), Side->getNumber());
     };
     llvm::sort(Stack.back().Next, [&](auto *A, auto *B) { return GetPlace(A) < GetPlace(B); });
   };
@@ -249,7 +249,7 @@ bool JoinsLast::runOnMachineFunction(MachineFunction &MF) {
     FormerNext[&MBB] = MBB.getNextNode();
   MachineDominatorTree Dominators(MF);
   MachineLoopInfo Loops(Dominators);
-  Waiting = findWaitingSides(Dominators, Loops);
+  Waiting = findWaitingSides(Loops);
   std::vector<MachineBasicBlock *> Order = getOrder(MF, Loops);
   bool HasNewBlocks = false;
   for (MachineLoop *Loop : Loops.getBase().getLoopsInPreorder())

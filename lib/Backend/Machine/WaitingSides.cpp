@@ -2,7 +2,6 @@
 #include "Analysis/GpuPredicates.h"
 #include "Backend/Machine/WaysOut.h"
 #include "llvm/ADT/SetVector.h"
-#include "llvm/CodeGen/MachineDominators.h"
 #include "llvm/CodeGen/MachineLoopInfo.h"
 #include "llvm/IR/CFG.h"
 
@@ -88,24 +87,38 @@ static bool waitsForMemory(const MachineLoop &Loop, const DenseSet<const BasicBl
          });
 }
 
-SmallPtrSet<const MachineBasicBlock *, 4> findWaitingSides(MachineDominatorTree &Dominators,
-                                                           MachineLoopInfo &Loops) {
-  SmallPtrSet<const MachineBasicBlock *, 4> Waiting;
+/// Does another round of a loop begin on the way from one block to the next one?
+static bool leadsBack(const MachineBasicBlock &From, const MachineBasicBlock &To,
+                      const MachineLoopInfo &Loops) {
+  const MachineLoop *Loop = Loops.getLoopFor(&To);
+  return Loop && Loop->getHeader() == &To && Loop->contains(&From);
+}
+
+WaitingSides findWaitingSides(MachineLoopInfo &Loops) {
+  WaitingSides Waiting;
   if (Loops.getBase().empty())
     return Waiting;
   const auto Writers = findWriters(*(*Loops.getBase().begin())->getHeader()->getParent());
   for (const MachineLoop *Loop : Loops.getBase().getLoopsInPreorder()) {
     if (!waitsForMemory(*Loop, Writers))
       continue;
-    const MachineDomTreeNode *Node = Dominators.getBase().getNode(Loop->getHeader());
-    const MachineBasicBlock *From = Loop->getLoopPredecessor();
-    while (const MachineDomTreeNode *Before = Node->getIDom()) {
+    SmallSetVector<const MachineBasicBlock *, 16> Leading; // to the loop, in the same round
+    Leading.insert(Loop->getHeader());
+    for (unsigned N = 0; N != Leading.size(); ++N)
+      for (const MachineBasicBlock *Before : Leading[N]->predecessors())
+        if (!leadsBack(*Before, *Leading[N], Loops))
+          Leading.insert(Before);
+    for (const MachineBasicBlock *Branch : Leading) {
       // Who leaves a loop waits behind it anyway, until all others have left.
-      const MachineLoop *Around = Loops.getLoopFor(Before->getBlock());
-      if (From == Before->getBlock() && (!Around || Around->contains(Loop)))
-        Waiting.insert(Node->getBlock());
-      Node = Before;
-      From = Node->getBlock()->pred_size() == 1 ? *Node->getBlock()->pred_begin() : nullptr;
+      const MachineLoop *Around = Loops.getLoopFor(Branch);
+      if (Around && !Around->contains(Loop))
+        continue;
+      auto IsLeading = [&](const MachineBasicBlock *Side) {
+        return Leading.count(Side) && !leadsBack(*Branch, *Side, Loops);
+      };
+      if (!all_of(Branch->successors(), IsLeading))
+        for (const MachineBasicBlock *Side : make_filter_range(Branch->successors(), IsLeading))
+          Waiting.insert({Branch, Side});
     }
   }
   return Waiting;

@@ -62,7 +62,7 @@ LEFT_OUT = re.compile(r'^\s*#\s*(if|undef|error|line)|__LINE__|constant_id|resul
                       r'|have words for these names|is a free name|has had his turn|waits for the one behind it'
                       r'|atomic(CompSwap|Exchange)|\b(?P<type>[A-Za-z]\w*) (?P=type) =|\[\d{4,}\]|calcBlockInfo|goes on to the end'
                       r'|takes algebra|43758|stay in a loop that counts|the shader begins with those|neighbours in a loop that counts'
-                      r'|dropped at several places of two loops|a loop that has no end for it|share a location, and each|Two planes of bytes|local_size_x_id|GLAPIType=1|An array without a length'
+                      r'|dropped at several places of two loops|nobody can tell whether all have the same|neighbours still read the first level|a loop that has no end for it|share a location, and each|Two planes of bytes|local_size_x_id|GLAPIType=1|An array without a length'
                       r'|Rows of operators can be long|Elements that nobody has written|nothing stays in memory|a limit that nobody reaches|with all its bits|Floats that don.t count the rounds|Counters that (begin anywhere|have a way to go)', re.M)
 
 

@@ -90,6 +90,9 @@ bool SPVCodegen::emitVectorInsertDynamic(SPVWords operands) {
   const SPVResult R = readResultHeader(operands);
   if (R.type->kind != SPVTypeKind::Vector)
     return false;
+  assert(isSameInMemory(getTypeIdOf(operands[0]), R.typeId) &&
+         isSameInMemory(getTypeIdOf(operands[1]), R.type->data1) &&
+         "a vector gets a component of another type");
   const int Width = getWidthCode(R.flags);
   auto Convert = [&](uint32_t Id) {
     Operand *O = getIdOperand(Id);

@@ -756,6 +756,7 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
       {"%Pair = OpTypeStruct %uint %float", "%x = OpIAddCarry %Pair %1 %2", "gives two numbers"},
       {"%c = OpConstantComposite %vec2 %f1 %f1", "%x = OpCompositeExtract %uint %c 0",
        "the result is of another kind"},
+      {"", "%x = OpVectorInsertDynamic %vec2 %f1 %f2 %0", "a component of another type"},
       {"", "%x = OpQuantizeToF16 %float %1", "another type than its operand"},
       {"%Pair = OpTypeStruct %uint %uint\n%c = OpSpecConstantOp %Pair 113 %1",
        "%x = OpCompositeExtract %uint %c 1", "the instruction says that it has parts"},

@@ -100,11 +100,11 @@ def scale(bits, x, exponent):
 
 
 def quantize(bits, x):
-    x = to_float(x)
-    if math.isinf(x) or abs(x) > 65504:
-        return to_bits(math.copysign(math.inf, x))
-    half = struct.unpack('<e', struct.pack('<e', x))[0] if x == x else x
-    return None if half != x or 0 < abs(x) < 2 ** -14 else to_bits(half)
+    """As the GPU converts, which is towards 0."""
+    value = to_float(x)
+    if math.isinf(value) or abs(value) > 65504:
+        return to_bits(math.copysign(math.inf, value))
+    return None if 0 < abs(value) < 2 ** -14 else x if value != value else x & ~0x1FFF
 
 
 def pack(width, convert):

@@ -233,12 +233,15 @@ Operand *generateQuantizeToF16(CodeGenHelper &Builder, Operand *O) {
   }
   // By their bits, since optimisers take it that floats are neither infinite nor NaN.
   constexpr uint32_t LargestHalf = 0x477FE000, Infinity = 0x7F800000;
-  return mapTerms(Builder, O, [&](Term X) {
-    Term Half = X.toFloat(Builder.mFloat16Ty);
-    if (auto *I = dyn_cast<Instruction>(static_cast<Value *>(Half)))
+  Builder.mShaderFlags |= ShaderFlag::HasHalves; // medium precision might have more digits
+  auto Keep = [](Term Rounded) {
+    if (auto *I = dyn_cast<Instruction>(static_cast<Value *>(Rounded)))
       clearFloatFlags(*I);
-    Term Quantized =
-        Half.call(zgpu::Intrinsic::zgpu_flush_denorm).toFloat(Builder.mFloat32Ty).asBits();
+    return Rounded;
+  };
+  return mapTerms(Builder, O, [&](Term X) {
+    Term Half = Keep(Keep(X.toFloat(Builder.mFloat16Ty)).call(zgpu::Intrinsic::zgpu_flush_denorm));
+    Term Quantized = Keep(Half.toFloat(Builder.mFloat32Ty)).asBits();
     Term Bits = X.asBits(), Size = Bits & 0x7FFFFFFF, Infinite = (Bits - Size) | Infinity;
     Term Result = Size.compare(CmpInst::ICMP_UGT, LargestHalf).select(Infinite, Quantized);
     return Size.compare(CmpInst::ICMP_UGT, Infinity).select(Bits, Result).asFloat();

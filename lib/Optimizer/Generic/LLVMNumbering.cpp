@@ -18,6 +18,7 @@
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/PassInstrumentation.h"
+#include "llvm/IR/ValueHandle.h"
 #include "llvm/Transforms/Scalar/GVN.h"
 #include "llvm/Transforms/Utils/Local.h"
 
@@ -163,15 +164,42 @@ static bool repeatAddresses(Function &F, const LoopInfo &Loops) {
   return Changed;
 }
 
+/// Behind `if (i == x)` LLVM would put x in the place of a counter. When the loop is unrolled,
+/// `a[i]` is a variable, but `a[x]` isn't. So these comparisons read copies of counters.
+static SmallVector<WeakVH, 8> copyCounters(const LoopInfo &Loops) {
+  SmallVector<WeakVH, 8> Copies;
+  for (const Loop *L : Loops.getLoopsInPreorder())
+    for (PHINode &Counter : L->getHeader()->phis())
+      for (Use &U : make_early_inc_range(Counter.uses())) {
+        auto *Comparison = dyn_cast<ICmpInst>(U.getUser());
+        if (!Comparison || !Comparison->isEquality() ||
+            isa<Constant>(Comparison->getOperand(1 - U.getOperandNo())))
+          continue;
+        U = IRBuilder<>(Comparison).CreateUnaryIntrinsic(Intrinsic::ssa_copy, &Counter);
+        Copies.push_back(U.get());
+      }
+  return Copies;
+}
+
+static void removeCopies(ArrayRef<WeakVH> Copies) {
+  for (const WeakVH &Handle : Copies)
+    if (auto *Copy = cast_or_null<Instruction>(Handle)) { // equal ones may be gone
+      Copy->replaceAllUsesWith(Copy->getOperand(0));
+      Copy->eraseFromParent();
+    }
+}
+
 bool LLVMNumbering::run(Function &F) {
   const std::vector<Marks> Kept = collectMarks(F);
   bool Changed = turnUniformsToValues(F);
   const SmallVector<Instruction *, 8> Clears = clearVariables(F);
   Changed |= clearElements(F);
+  const SmallVector<WeakVH, 8> Copies = copyCounters(Analyses.getResult<LoopAnalysis>(F));
   GVNPass Numbering(GVNOptions().setPRE(false).setLoadPRE(false));
   Changed |= !Numbering.run(F, Analyses).areAllPreserved();
   Changed |= repeatAddresses(F, Analyses.getResult<LoopAnalysis>(F));
   Analyses.clear(); // other passes will change the function before the next run
+  removeCopies(Copies);
   removeClears(Clears);
   turnValuesToUniforms(F);
   restoreMarks(Kept);

@@ -14,6 +14,8 @@
 #include "Optimizer/Scalar/UniformCopies.h"
 #include "Foundation/Intrinsics.h"
 #include "Optimizer/Scalar/VariableUses.h"
+#include "llvm/ADT/SetVector.h"
+#include "llvm/IR/CFG.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/PatternMatch.h"
 #include "llvm/Transforms/Utils/Local.h"
@@ -46,8 +48,8 @@ struct UniformElement {
 class UniformElements {
 public:
   explicit UniformElements(unsigned &Seen) : Seen(Seen) {}
-  /// False when the variable has something else, too.
-  bool find(const AllocaInst &Variable, ArrayRef<Instruction *> Writes,
+  /// False when a read may find something else, too.
+  bool find(const AllocaInst &Variable, const VariableUses &Uses,
             const SmallSet<unsigned, 8> &Uniforms);
   UniformElement lookup(int64_t Place) {
     auto Element = Elements.find(Place);
@@ -56,6 +58,8 @@ public:
   bool HasLoop = false;
 
 private:
+  bool addWrite(const AllocaInst &Variable, StoreInst &Store,
+                const SmallSet<unsigned, 8> &Uniforms);
   bool add(int64_t Place, const UniformElement &From);
   std::map<int64_t, UniformElement> Elements;
   unsigned &Seen;
@@ -97,50 +101,107 @@ static SmallVector<LoadInst *, 4> findLoads(Value *V, const SmallSet<unsigned, 8
   return all_of(Loads, IsFromUniform) ? Loads : SmallVector<LoadInst *, 4>();
 }
 
-bool UniformElements::find(const AllocaInst &Variable, ArrayRef<Instruction *> Writes,
-                           const SmallSet<unsigned, 8> &Uniforms) {
+bool UniformElements::addWrite(const AllocaInst &Variable, StoreInst &Store,
+                               const SmallSet<unsigned, 8> &Uniforms) {
   const DataLayout &DL = Variable.getModule()->getDataLayout();
-  for (Instruction *Write : Writes) {
+  const auto Loads = findLoads(Store.getValueOperand(), Uniforms);
+  if (Loads.empty())
+    return false;
+  const Place To(Store.getPointerOperand(), DL);
+  const AddressTerms Target = To.getTerms(DL),
+                     Origin = decomposeAddressTerms(Loads[0]->getPointerOperand(), DL);
+  UniformElement From = {Store.getValueOperand()->getType(), Loads[0]->getPointerAddressSpace(),
+                         int64_t(Origin.Offset)};
+  for (unsigned I = 1; I != Loads.size(); ++I) {
+    const AddressTerms Next = decomposeAddressTerms(Loads[I]->getPointerOperand(), DL);
+    if (I == 1)
+      From.Distance = Next.Offset - Origin.Offset;
+    if (!From.Distance || Next.Terms != Origin.Terms ||
+        Next.Offset != Origin.Offset + I * From.Distance ||
+        Loads[I]->getPointerAddressSpace() != From.Space)
+      return false;
+  }
+  if (To.Variable != &Variable || Target.Terms.size() > 1 ||
+      Target.Terms.size() != Origin.Terms.size())
+    return false;
+  if (Target.isConstant())
+    return add(Target.Offset, From);
+  const auto [Index, Distance] = Target.Terms.front();
+  const auto [SameIndex, Step] = Origin.Terms.front();
+  const Optional<Counted> Count = getCounted(Index, *Store.getParent());
+  if (!Count || SameIndex != Index)
+    return false;
+  for (int64_t I = 0; I < Count->End; I += Count->Step)
+    if (!add(Target.Offset + I * Distance, From.moveBy(I * Step)))
+      return false;
+  HasLoop = true;
+  return true;
+}
+
+/// Is the same place always written again before anybody reads the variable? Front ends clear
+/// numbers of structures before they are copied.
+static bool isOverwritten(const StoreInst &Store, const VariableUses &Uses) {
+  constexpr unsigned MostBlocks = 16; // such as loops that copy arrays
+  const DataLayout &DL = Store.getModule()->getDataLayout();
+  auto GetPlace = [&](const StoreInst &S) {
+    return Place(const_cast<Value *>(S.getPointerOperand()), DL).getTerms(DL);
+  };
+  const AddressTerms There = GetPlace(Store);
+  auto WritesThere = [&](const Instruction &I) {
+    auto *Other = dyn_cast<StoreInst>(&I);
+    if (!Other || Other->getValueOperand()->getType() != Store.getValueOperand()->getType())
+      return false;
+    const AddressTerms Here = GetPlace(*Other);
+    return Here.isConstant() && Here.Offset == There.Offset;
+  };
+  if (!There.isConstant())
+    return false;
+
+  // What comes first in each block, or behind Store in its own.
+  DenseMap<const BasicBlock *, const Instruction *> FirstRead, FirstWrite;
+  auto Add = [&](auto &First, const Instruction &I) {
+    if (I.getParent() == Store.getParent() && !Store.comesBefore(&I))
+      return;
+    const Instruction *&Known = First[I.getParent()];
+    if (!Known || I.comesBefore(Known))
+      Known = &I;
+  };
+  for (const Instruction *Read : Uses.Reads)
+    Add(FirstRead, *Read);
+  for (const Instruction *Write : Uses.Writes)
+    if (WritesThere(*Write))
+      Add(FirstWrite, *Write);
+  SmallSetVector<const BasicBlock *, MostBlocks> Reached;
+  Reached.insert(Store.getParent());
+  for (unsigned N = 0; N != Reached.size(); ++N) {
+    const Instruction *Read = FirstRead.lookup(Reached[N]), *Write = FirstWrite.lookup(Reached[N]);
+    if (N == MostBlocks || (Read && (!Write || Read->comesBefore(Write))))
+      return false;
+    if (!Write)
+      Reached.insert(succ_begin(Reached[N]), succ_end(Reached[N]));
+  }
+  // In a loop, somebody may read in front of Store.
+  return none_of(predecessors(Store.getParent()),
+                 [&](const BasicBlock *Before) { return Reached.count(Before); });
+}
+
+bool UniformElements::find(const AllocaInst &Variable, const VariableUses &Uses,
+                           const SmallSet<unsigned, 8> &Uniforms) {
+  constexpr unsigned MostOthers = 16;
+  unsigned Others = 0;
+  for (Instruction *Write : Uses.Writes) {
     if (Write->isLifetimeStartOrEnd())
       continue;
     auto *Store = dyn_cast<StoreInst>(Write);
-    const auto Loads = Store && Store->isSimple() ? findLoads(Store->getValueOperand(), Uniforms)
-                                                  : SmallVector<LoadInst *, 4>();
-    if (Loads.empty())
+    if (!Store || !Store->isSimple())
       return false;
-    const Place To(Store->getPointerOperand(), DL);
-    const AddressTerms Target = To.getTerms(DL),
-                       Origin = decomposeAddressTerms(Loads[0]->getPointerOperand(), DL);
-    UniformElement From = {Store->getValueOperand()->getType(), Loads[0]->getPointerAddressSpace(),
-                           int64_t(Origin.Offset)};
-    for (unsigned I = 1; I != Loads.size(); ++I) {
-      const AddressTerms Next = decomposeAddressTerms(Loads[I]->getPointerOperand(), DL);
-      if (I == 1)
-        From.Distance = Next.Offset - Origin.Offset;
-      if (!From.Distance || Next.Terms != Origin.Terms ||
-          Next.Offset != Origin.Offset + I * From.Distance ||
-          Loads[I]->getPointerAddressSpace() != From.Space)
-        return false;
-    }
-    if (To.Variable != &Variable || Target.Terms.size() > 1 ||
-        Target.Terms.size() != Origin.Terms.size())
+    if (isa<Constant>(Store->getValueOperand())
+            ? ++Others > MostOthers || !isOverwritten(*Store, Uses)
+            : !addWrite(Variable, *Store, Uniforms))
       return false;
-    if (Target.isConstant()) {
-      if (!add(Target.Offset, From))
-        return false;
-      continue;
-    }
-    const auto [Index, Distance] = Target.Terms.front();
-    const auto [SameIndex, Step] = Origin.Terms.front();
-    const Optional<Counted> Count = getCounted(Index, *Store->getParent());
-    if (!Count || SameIndex != Index)
-      return false;
-    for (int64_t I = 0; I < Count->End; I += Count->Step)
-      if (!add(Target.Offset + I * Distance, From.moveBy(I * Step)))
-        return false;
-    HasLoop = true;
   }
   // A part of an element may come from elsewhere.
+  const DataLayout &DL = Variable.getModule()->getDataLayout();
   int64_t End = INT64_MIN;
   for (const auto &[Place, Element] : Elements) {
     if (Place < End)
@@ -210,7 +271,7 @@ static Value *readUniform(LoadInst &Read, const UniformRow &Row) {
 bool replaceByUniform(AllocaInst &Variable, const SmallSet<unsigned, 8> &Uniforms, unsigned &Seen) {
   const VariableUses Uses(Variable);
   UniformElements Elements(Seen);
-  if (Seen > MostElements || !Uses.IsKnown || !Elements.find(Variable, Uses.Writes, Uniforms))
+  if (Seen > MostElements || !Uses.IsKnown || !Elements.find(Variable, Uses, Uniforms))
     return false;
   SmallVector<UniformRow, 16> Rows;
   for (Instruction *Read : Uses.Reads) {

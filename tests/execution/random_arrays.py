@@ -39,10 +39,12 @@ MEMBERS = {'p': 0, 'q': 1, 'r': 0}
 
 # A bound is a number, the name of a constant, or an expression of outer counters.
 Loop = collections.namedtuple('Loop', 'counter first end step body')
+Branch = collections.namedtuple('Branch', 'left relation right body otherwise')
+RELATIONS = {'==': 170, '!=': 171, '<': 177, '>': 173}  # and their instructions
 
 
 class Shader:
-    """The body is a list of loops and of statements, which are both GLSL and Python: but for the quotient, `//`."""
+    """The body is a list of loops, branches and statements, which are both GLSL and Python: but for the quotient, `//`."""
 
     def __init__(self, seed):
         self.rng = rng = random.Random(seed)
@@ -86,7 +88,7 @@ class Shader:
         rng, n = self.rng, self.count
         number = lambda *choices: f'{rng.choice(choices)}{"" if self.type == "int" else ".0"}'
         kinds = ['sums', 'sums', 'sums', 'product', 'scale', 'limits', 'indexed']
-        kinds += ['neighbours', 'reverse', 'fold'] * (n > 1) + ['sort', 'triangle', 'odd'] * (1 < n <= 20)
+        kinds += ['neighbours', 'reverse', 'fold', 'chosen', 'chosen'] * (n > 1) + ['sort', 'triangle', 'odd'] * (1 < n <= 20)
         kind = rng.choice(kinds)
         if kind == 'sums':
             factor = rng.choice([1, 3, 8])
@@ -110,6 +112,15 @@ class Shader:
         if kind == 'sort':
             return self.loop('N', lambda i: [self.loop('N - 1', lambda j: self.pairs(
                 f'v[{j}]', f'v[{j} + 1]', lambda p, q: f't = min({p}, {q}); {q} = max({p}, {q}); {p} = t'), first=f'{i} % 2', step=2)])
+        if kind == 'chosen':  # some elements are treated in another way, or only they are
+            which = rng.choice([str(rng.randrange(n)), str(rng.randrange(n)), f'(id + {rng.randrange(9)}) % N', 'length'])
+            relation = rng.choice(['==', '==', '!=', '<', '>'])
+            write, other = (lambda p, w: f'{p} = {p} + a[{w}]'), rng.choice([None, lambda p, w: f'{p} = {p} - b[{w}]'])
+
+            def choose(i):
+                sides = (i, which) if rng.random() < .6 else (which, i)
+                return [Branch(sides[0], relation, sides[1], self.parts(f'v[{i}]', write), other and self.parts(f'v[{i}]', other))]
+            return self.loop('N', choose)
         if kind == 'odd':
             step, less = rng.choice([2, 3]), number(0, 1, 2, 3)
             return self.loop('N', lambda i: [self.loop('N', lambda j: self.pairs(
@@ -128,6 +139,11 @@ class Shader:
                 if isinstance(part, Loop):
                     lines.append(f'{" " * depth}for {part.counter} in range({part.first}, {part.end}, {part.step}):')
                     write(part.body, depth + 1)
+                elif isinstance(part, Branch):
+                    for head, side in (f'if {" ".join(part[:3])}:', part.body), ('else:', part.otherwise):
+                        if side:
+                            lines.append(' ' * depth + head)
+                            write(side, depth + 1)
                 else:
                     target = re.match(r'(.*?) \+?= ', part)[1]
                     lines.append(f'{" " * depth}{part}; largest = max(largest, abs({target}))')
@@ -165,9 +181,16 @@ class Shader:
                 f'void main() {{ {self.type} v[{self.count}]; {self.scalar} t; int id = int(gl_LocalInvocationIndex);']
 
         def write(body, values):
+            give_numbers = lambda text: re.sub(r'\bi\d+', lambda name: str(values.get(name[0], name[0])), text)
             for part in body:
-                if not isinstance(part, Loop):
-                    head.append(re.sub(r'\bi\d+', lambda name: str(values.get(name[0], name[0])), part) + ';')
+                if isinstance(part, Branch):
+                    for start, side in (f'if ({give_numbers(" ".join(part[:3]))}) {{', part.body), ('else {', part.otherwise):
+                        if side:
+                            head.append(start)
+                            write(side, values)
+                            head.append('}')
+                elif not isinstance(part, Loop):
+                    head.append(give_numbers(part) + ';')
                 elif by_hand and part.end != 'length':
                     first, end = (eval(text, {**self.constants, **values}) for text in (part.first, part.end))
                     for counter in range(first, end, part.step):
@@ -273,12 +296,25 @@ class Module(ModuleWriter):
             if isinstance(part, Loop):
                 self.write_loop(part)
                 continue
+            if isinstance(part, Branch):
+                self.write_branch(part)
+                continue
             for statement in ast.parse(part).body:
                 is_sum = isinstance(statement, ast.AugAssign)
                 target = statement.target if is_sum else statement.targets[0]
                 value = ast.BinOp(target, statement.op, statement.value) if is_sum else statement.value
                 value = self.compute(value)[0]
                 self.body += encode(62, self.find(target), value)
+
+    def write_branch(self, branch):
+        left, right = (self.compute(ast.parse(text, mode='eval').body)[0] for text in (branch.left, branch.right))
+        inside, other, behind = (self.new_id() for _ in range(3))
+        self.body += [*encode(247, behind, 0), *encode(250, self.emit(RELATIONS[branch.relation], self.bool, left, right), inside, other)]
+        for label, side in (inside, branch.body), (other, branch.otherwise):
+            self.body += encode(248, label)
+            self.write(side or [])
+            self.body += encode(249, behind)
+        self.body += encode(248, behind)
 
     def write_loop(self, loop):
         first, end = (ast.parse(text, mode='eval').body for text in (loop.first, loop.end))

@@ -249,6 +249,40 @@ define float @other_distances(i32 %n) {
   ret float %x
 }
 
+; A number that is cleared before the copy doesn't matter.
+; CHECK-LABEL: @cleared_before
+; CHECK-NOT: alloca
+; CHECK-LABEL: @cleared_behind
+; CHECK: alloca
+define float @cleared_before(i32 %n) {
+  %copy = alloca [2 x float]
+  %p0 = getelementptr [2 x float], [2 x float]* %copy, i32 0, i32 0
+  %p1 = getelementptr [2 x float], [2 x float]* %copy, i32 0, i32 1
+  store float 0.0, float* %p1
+  %a = load float, float addrspace(8388608)* inttoptr (i32 4 to float addrspace(8388608)*)
+  store float %a, float* %p0
+  br label %next
+next:
+  %b = load float, float addrspace(8388608)* inttoptr (i32 20 to float addrspace(8388608)*)
+  store float %b, float* %p1
+  %at = getelementptr [2 x float], [2 x float]* %copy, i32 0, i32 %n
+  %x = load float, float* %at
+  ret float %x
+}
+define float @cleared_behind(i32 %n) {
+  %copy = alloca [2 x float]
+  %p0 = getelementptr [2 x float], [2 x float]* %copy, i32 0, i32 0
+  %p1 = getelementptr [2 x float], [2 x float]* %copy, i32 0, i32 1
+  %a = load float, float addrspace(8388608)* inttoptr (i32 4 to float addrspace(8388608)*)
+  store float %a, float* %p0
+  %b = load float, float addrspace(8388608)* inttoptr (i32 20 to float addrspace(8388608)*)
+  store float %b, float* %p1
+  store float 0.0, float* %p1
+  %at = getelementptr [2 x float], [2 x float]* %copy, i32 0, i32 %n
+  %x = load float, float* %at
+  ret float %x
+}
+
 ; The same in a loop that copies two elements a round, and one behind it.
 ; CHECK-LABEL: @uniform_in_loop
 ; CHECK-NOT: alloca

@@ -15,6 +15,7 @@
 #include "Frontend/Builder/Variables.h"
 #include "Symbols/BuiltInVariables.h"
 #include "Symbols/Updater/ModuleUpdaterHelper.h"
+#include "llvm/Analysis/ValueTracking.h"
 
 using namespace llvm;
 using namespace zgpu;
@@ -120,7 +121,14 @@ Symbol *declareMaskForHelpers(CodeGenHelper &Builder, SymbolManager &Symbols) {
 }
 
 void markHelpers(CodeGenHelper &Builder, const Symbol &Mask) {
-  IRBuilder<> Code(Builder.mEntryInsertPoint->getParent()->getTerminator());
+  // Behind the mask's own copy: the shader may wait in a function that it calls at once.
+  BasicBlock &Entry = *Builder.mEntryInsertPoint->getParent();
+  auto Copy = find_if(Entry, [&](const Instruction &I) {
+    auto *Store = dyn_cast<StoreInst>(&I);
+    return Store && getUnderlyingObject(Store->getPointerOperand()) == Mask.operand->getAddress();
+  });
+  assert(Copy != Entry.end() && "the mask of samples isn't read");
+  IRBuilder<> Code(Copy->getNextNode());
   Value *Place = Code.CreateConstInBoundsGEP2_32(ArrayType::get(Builder.mInt32Ty, 1),
                                                  Mask.operand->getAddress(), 0, 0);
   Code.CreateStore(Code.CreateIsNull(Code.CreateLoad(Builder.mInt32Ty, Place)),

@@ -333,6 +333,8 @@ void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &SE,
     Preferences.Threshold = 600;
     // So do short loops that a `break` may leave: its condition has become one with the counter's.
     Preferences.UpperBound = true;
+    // What `i % 5` or a table gives is a constant in each round.
+    Preferences.MaxIterationsCountToAnalyze = 128;
     if (isSearchWithAtomics(*L))
       Preferences.FullUnrollMaxCount = MostTries;
   }

@@ -16,15 +16,17 @@ static bool isGroupBarrier(const Instruction &I) {
   return ID == Intrinsic::tessaly_barrier || ID == Intrinsic::zgpu_work_group_barrier;
 }
 
-/// The address of an element, counted from the begin of a shared variable.
-static const GetElementPtrInst *getSharedElement(const Instruction &I) {
+/// Does I read an element of a shared variable? Its address counts from the variable's begin. That
+/// of a known element is a constant.
+static bool readsSharedElement(const Instruction &I) {
   auto *Load = dyn_cast<LoadInst>(&I);
-  auto *Element =
-      Load && Load->isSimple() ? dyn_cast<GetElementPtrInst>(Load->getPointerOperand()) : nullptr;
-  const bool IsFromStart = Element && isa<ConstantPointerNull>(Element->getPointerOperand()) &&
-                           isa<ConstantInt>(Element->getOperand(1)) &&
-                           cast<ConstantInt>(Element->getOperand(1))->isZero();
-  return IsFromStart && isSharedSymbol(*I.getModule(), Element->getType()) ? Element : nullptr;
+  if (!Load || !Load->isSimple() || !isSharedSymbol(*I.getModule(), Load->getPointerOperandType()))
+    return false;
+  auto *Element = dyn_cast<GetElementPtrInst>(Load->getPointerOperand());
+  return Element ? isa<ConstantPointerNull>(Element->getPointerOperand()) &&
+                       isa<ConstantInt>(Element->getOperand(1)) &&
+                       cast<ConstantInt>(Element->getOperand(1))->isZero()
+                 : isa<Constant>(Load->getPointerOperand());
 }
 
 SharedReads::SharedReads(Function &F) {
@@ -43,7 +45,7 @@ void SharedReads::numberPhases(Function &F) {
         ++Phase;
         continue;
       }
-      if (getSharedElement(I))
+      if (readsSharedElement(I))
         Reads[&I] = Phase;
       if (!I.mayWriteToMemory())
         continue;
@@ -80,7 +82,9 @@ bool SharedReads::isQuiet(const Instruction &I) const {
 }
 
 void SharedReads::guard(LoadInst &Load, Value *Condition, bool IsNeeded) {
-  auto *Element = cast<GetElementPtrInst>(Load.getPointerOperand());
+  auto *Element = dyn_cast<GetElementPtrInst>(Load.getPointerOperand());
+  if (!Element)
+    return;
   const DataLayout &DL = Load.getModule()->getDataLayout();
   IRBuilder<> Builder(&Load);
   SmallVector<Value *, 4> Indices(Element->idx_begin(), Element->idx_end());

@@ -10,6 +10,7 @@
 #include "Optimizer/Generic/CallSimplification.h"
 #include "Optimizer/Generic/ConstantFolding.h"
 #include "Optimizer/Support/CountedIndices.h"
+#include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/Analysis/TargetTransformInfo.h"
@@ -204,6 +205,31 @@ static bool mustStayRolled(const Loop &L) {
   return false;
 }
 
+/// A march through a texture ends where it meets something, and knows all its places before. As
+/// long as it's a loop, the back end reads the next samples together, some of them in vain.
+static bool isMarch(const Loop &L) {
+  SmallVector<const Instruction *, 4> Samples;
+  for (const BasicBlock *Block : L.blocks())
+    for (const Instruction &I : *Block)
+      if (getIntrinsicID(&I) == Intrinsic::zgpu_fsample)
+        Samples.push_back(&I);
+  SmallSetVector<const Instruction *, 32> Behind; // what is computed from them
+  Behind.insert(Samples.begin(), Samples.end());
+  for (unsigned N = 0; N != Behind.size(); ++N)
+    for (const User *U : Behind[N]->users())
+      if (auto *I = cast<Instruction>(U); L.contains(I))
+        Behind.insert(I);
+  auto IsBehind = [&](const Value *V) {
+    auto *I = dyn_cast<Instruction>(V);
+    return I && Behind.count(I);
+  };
+  return any_of(L.blocks(),
+                [&](const BasicBlock *Block) {
+                  return L.isLoopExiting(Block) && Behind.count(Block->getTerminator());
+                }) &&
+         none_of(Samples, [&](const Instruction *I) { return any_of(I->operands(), IsBehind); });
+}
+
 /// From here on a function has no room for copies of more rounds. With hundreds of short loops it
 /// would get a hundred times as large.
 constexpr size_t LargeFunction = 20'000;
@@ -374,6 +400,10 @@ void GpuTTI::getUnrollingPreferences(Loop *L, ScalarEvolution &SE,
     Preferences.Threshold = hasRoomForRounds(*L, SE) ? MostOfElements : 0;
   else if (Language == ShaderLanguage::Graphics && (writesElements(*L) || choosesByCounter(*L)))
     Preferences.Threshold = 2400;
+
+  constexpr unsigned ReadAhead = 4; // samples
+  if (SE.getSmallConstantMaxTripCount(L) > ReadAhead && isMarch(*L))
+    Preferences.Threshold = 0;
 
   if (Optional<unsigned> Threshold = getTuningFlag(M, PassTuning::UnrollThreshold))
     Preferences.Threshold = *Threshold;

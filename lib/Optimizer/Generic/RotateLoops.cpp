@@ -69,16 +69,24 @@ static bool endAfterFirstRound(Loop &L, LoopInfo &Loops) {
   return true;
 }
 
-/// Where ways of a round meet again, LLVM brings a counter there by a PHI that gets the same from
-/// each. Behind `if (i == 2)` a later pass would write a 2 into it, and nobody counts such a loop.
-static void erasePlainPhis(Function &F, LoopInfo &Loops) {
+/// A counter must come to the end of a round as itself, or nobody counts the loop:
+///
+///   phi [%i, %left], [%i, %right]     where ways of a round meet again. Behind `if (i == 2)` a
+///   later
+///                                     pass would write a 2 into it.
+///   select (%i == 16), 16, %i         which is what is left of `if (i == 16) done = true`
+static void eraseDetours(Function &F, LoopInfo &Loops) {
+  const SimplifyQuery Query(F.getParent()->getDataLayout());
   for (BasicBlock &Block : F)
-    for (PHINode &Phi : make_early_inc_range(Block.phis())) {
-      Value *Same = Phi.hasConstantValue();
-      if (!Same || !Loops.replacementPreservesLCSSAForm(&Phi, Same))
+    for (Instruction &I : make_early_inc_range(Block)) {
+      auto *Phi = dyn_cast<PHINode>(&I);
+      Value *Same = Phi                  ? Phi->hasConstantValue()
+                    : isa<SelectInst>(I) ? SimplifyInstruction(&I, Query)
+                                         : nullptr;
+      if (!Same || isa<UndefValue>(Same) || !Loops.replacementPreservesLCSSAForm(&I, Same))
         continue;
-      Phi.replaceAllUsesWith(Same);
-      Phi.eraseFromParent();
+      I.replaceAllUsesWith(Same);
+      I.eraseFromParent();
     }
 }
 
@@ -119,7 +127,7 @@ public:
       Changed |= endAfterFirstRound(*L, Loops);
     }
     if (Changed) {
-      erasePlainPhis(F, Loops);
+      eraseDetours(F, Loops);
       Dominators.recalculate(F);
     }
     return Changed;

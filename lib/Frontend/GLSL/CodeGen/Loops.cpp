@@ -60,12 +60,14 @@ void Codegen::visitLoop(LoopNode *Node) {
   Builder.setInsertBlock(Test);
   if (Node->getTerminal())
     traverseNode(Node->getTerminal());
-  Value *Condition = Node->getCondition() ? evaluateCondition(Node->getCondition()) : nullptr;
+  TypedNode *const Again = Node->getCondition();
+  const ConstantUnionNode *const Known = Again ? Again->getAsConstantUnion() : nullptr;
+  Value *Condition = Again && !Known ? evaluateCondition(Again) : nullptr;
   --LoopDepth;
   if (Condition)
     Builder.createCondBranchFromCurrent(Body, Exit, Condition);
-  else
-    Builder.createBranch(Body);
+  else // many write `do { ... } while (false)` for the sake of `break`
+    Builder.createBranch(Known && !Known->getCells()->asBool() ? Exit : Body);
   Builder.popInsertBeforeBlock();
   Builder.setInsertBlock(Exit);
 }

@@ -112,8 +112,12 @@ uint64_t copyInLoop(CodeGenHelper &Builder, uint64_t Count, uint64_t ElementSize
   // A few letters of text can ask for a copy. Thousands of them would be too many instructions.
   constexpr uint64_t FastCopies = 500;
   const uint64_t NumbersAtOnce = ++Builder.mNumCopyLoops > FastCopies ? 1 : 16;
-  const uint64_t Step = std::max<uint64_t>(1, NumbersAtOnce / ElementSize);
-  uint64_t End = Count / Step * Step;
+  uint64_t Step = std::max<uint64_t>(1, NumbersAtOnce / ElementSize);
+  // Passes that look for copies see more in a loop that leaves nothing behind.
+  for (uint64_t Fitting = 2 * Step; Count % Step && Fitting >= Step / 2 && Fitting; --Fitting)
+    if (Count % Fitting == 0)
+      Step = Fitting;
+  const uint64_t End = Count / Step * Step;
   BasicBlock *Start = Builder.getCurrentBlock(), *Loop = Builder.createBasicBlock(),
              *After = Builder.createBasicBlock();
   Builder.createBranchAndSetInsertBlock(Loop);

@@ -113,9 +113,10 @@ uint64_t copyInLoop(CodeGenHelper &Builder, uint64_t Count, uint64_t ElementSize
   constexpr uint64_t FastCopies = 500;
   const uint64_t NumbersAtOnce = ++Builder.mNumCopyLoops > FastCopies ? 1 : 16;
   uint64_t Step = std::max<uint64_t>(1, NumbersAtOnce / ElementSize);
-  // Passes that look for copies see more in a loop that leaves nothing behind.
+  // Passes that look for copies see more in a loop that leaves nothing behind. Memory is read by
+  // four numbers at once.
   for (uint64_t Fitting = 2 * Step; Count % Step && Fitting >= Step / 2 && Fitting; --Fitting)
-    if (Count % Fitting == 0)
+    if (Count % Fitting == 0 && Fitting * ElementSize % 4 == 0)
       Step = Fitting;
   const uint64_t End = Count / Step * Step;
   BasicBlock *Start = Builder.getCurrentBlock(), *Loop = Builder.createBasicBlock(),

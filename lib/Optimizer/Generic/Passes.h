@@ -109,7 +109,9 @@ llvm::FunctionPass *createCallsOfBothArmsPass();
 /// LLVM's `loop-rotate` for all loops of a function at once. Nothing asks for ScalarEvolution in
 /// front of it, which would spend more time on forgetting values than the rotation takes.
 llvm::FunctionPass *createRotateLoopsPass();
-/// In front of passes that count loops; see CountersThatMeet.cpp.
+/// In front of all passes that count loops; see CountedWays.cpp.
+llvm::FunctionPass *createCountedWaysPass();
+/// The same; see CountersThatMeet.cpp.
 llvm::FunctionPass *createCountersThatMeetPass();
 /// Costly expressions of a loop's counter become tables.
 llvm::FunctionPass *createPrecomputeLoopPass();

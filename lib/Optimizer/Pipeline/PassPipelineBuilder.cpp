@@ -193,6 +193,7 @@ void PassPipelineBuilder::populateUnrolling(PassPlan &Plan) const {
 }
 
 void PassPipelineBuilder::addLoopPasses(PassPlan &Plan) const {
+  Plan.add(createCountedWaysPass);
   if (!LeavesArrays && !DisableUnrollLoops && !SkipLoopUnroll &&
       !UnrollFactor::limitsCopies(LoopUnrollFactor))
     Plan.add(createRoundsOfArraysPass);

@@ -88,7 +88,7 @@ class Shader:
         rng, n = self.rng, self.count
         number = lambda *choices: f'{rng.choice(choices)}{"" if self.type == "int" else ".0"}'
         kinds = ['sums', 'sums', 'sums', 'product', 'scale', 'limits', 'indexed']
-        kinds += ['neighbours', 'reverse', 'fold', 'chosen', 'chosen'] * (n > 1) + ['sort', 'triangle', 'odd'] * (1 < n <= 20)
+        kinds += ['neighbours', 'reverse', 'fold'] * (n > 1) + ['chosen', 'chosen'] * (1 < n <= 40) + ['sort', 'triangle', 'odd'] * (1 < n <= 20)
         kind = rng.choice(kinds)
         if kind == 'sums':
             factor = rng.choice([1, 3, 8])

@@ -82,13 +82,28 @@ static bool canWritePredicate(const MachineInstr &MI) {
   }
 }
 
+/// The complement of a truth value, without its upper bits: `and(not(x), 1)`. Returns what stands
+/// for the complement, if nobody else reads it.
+static MachineInstr *findMaskedComplement(Peephole &P, const MachineInstr &MI) {
+  if ((MI.getOpcode() != ZGPU::ANDri && MI.getOpcode() != ZGPU::HANDri) || !hasNoModifiers(MI) ||
+      !MI.getOperand(1).isReg() || !MI.getOperand(2).isImm() || MI.getOperand(2).getImm() != 1)
+    return nullptr;
+  MachineInstr *Not = P.getDefinition(MI.getOperand(1));
+  return Not && (Not->getOpcode() == ZGPU::NOTr || Not->getOpcode() == ZGPU::HNOTr) &&
+                 P.MRI.hasOneNonDBGUse(Not->getOperand(0).getReg())
+             ? Not
+             : nullptr;
+}
+
 /// Follows moves of a truth value that nobody else reads, and one complement.
 static Producer findProducer(Peephole &P, const MachineOperand &Condition, bool IsComplement) {
   Producer Found{P.getDefinition(Condition), IsComplement};
   for (bool IsFirst = true; Found.MI; IsFirst = false) {
-    MachineInstr &MI = *Found.MI;
-    if (!P.MRI.hasOneNonDBGUse(MI.getOperand(0).getReg()))
+    if (!P.MRI.hasOneNonDBGUse(Found.MI->getOperand(0).getReg()))
       return {};
+    if (MachineInstr *Not = IsFirst ? findMaskedComplement(P, *Found.MI) : nullptr)
+      Found.MI = Not;
+    MachineInstr &MI = *Found.MI;
     if (canWritePredicate(MI) && !ZGPUInstrInfo::isByteMaskAnd(MI))
       return Found;
     const bool IsNot = MI.getOpcode() == ZGPU::NOTr || MI.getOpcode() == ZGPU::HNOTr;

@@ -363,8 +363,12 @@ UnrollLoops::Plan UnrollLoops::planCopies(const Loop &L) const {
     Copies = std::min(Copies, MostReadAhead);
   else if (!Rounds)
     Copies = PowerOf2Floor(std::min(MostCopiesOfUnknown, Copies));
-  while (Rounds % std::max(Copies, 1u))
-    --Copies;
+  // Else the loop may also end behind one of the copies in the middle.
+  unsigned Fitting = Copies;
+  while (Rounds % std::max(Fitting, 1u))
+    --Fitting;
+  if (2 * Fitting >= Copies || MayEndEarly)
+    Copies = Fitting;
   return Copies > 1 ? Plan{Copies, /*IsWhole=*/false, MayEndEarly} : Plan();
 }
 

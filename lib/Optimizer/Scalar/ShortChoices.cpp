@@ -102,8 +102,12 @@ static bool isNumber(Value *V, const Values &Numbers, Values &Asked) {
 
 static Value *takeNearest(SelectInst &Choice, Values &Numbers) {
   const Search S(Choice);
-  auto *Found = dyn_cast_or_null<FPMathOperator>(S.Found);
-  if (!Found || !Found->hasNoSignedZeros() || Choice.getType()->isVectorTy())
+  if (!S.Found || Choice.getType()->isVectorTy())
+    return nullptr;
+  // What comes from memory says nothing about the sign of a zero, but its comparison does.
+  auto *Computed = dyn_cast<FPMathOperator>(S.Found);
+  if (Computed ? !Computed->hasNoSignedZeros()
+               : !cast<FCmpInst>(Choice.getCondition())->hasAllowReassoc())
     return nullptr;
   Values Asked;
   if (!isNumber(S.Best, Numbers, Asked))

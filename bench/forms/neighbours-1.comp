@@ -1,0 +1,7 @@
+#version 310 es
+// result O i32 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0
+// groups 1 1 1
+// buffer O i32 2 0 2 1 2 0 0 1 2 1 1 2 1 2 0 0 1 0 0 0 1 2 1 1 0 0 2 1 1 0 1 1 2 0 1 2 1 0 1 0 0 1 1 0 2 2 1 0 2 1 1 0 2 0 0 1 0 0 0 2 1 2 1 1
+layout(std430, binding = 0) buffer O { int o[]; }; shared int s[70];
+layout(local_size_x=64) in;
+void main() { int l = int(gl_LocalInvocationIndex), c = o[l]; s[l] = c; if(l<6) s[l+64]=0; barrier(); int d = s[l+1], e = s[l+2], f = s[l+3], g=s[l+4]; o[l] = d == c && e == c && f == c && g==c ? 1 : 0; }

@@ -206,7 +206,8 @@ static bool mustStayRolled(const Loop &L) {
 }
 
 /// A march through a texture ends where it meets something, and knows all its places before. As
-/// long as it's a loop, the back end reads the next samples together, some of them in vain.
+/// long as it's a loop, the back end reads the next samples together, some of them in vain. Not
+/// those that need their neighbours.
 static bool isMarch(const Loop &L) {
   SmallVector<const Instruction *, 4> Samples;
   for (const BasicBlock *Block : L.blocks())
@@ -227,7 +228,10 @@ static bool isMarch(const Loop &L) {
                 [&](const BasicBlock *Block) {
                   return L.isLoopExiting(Block) && Behind.count(Block->getTerminator());
                 }) &&
-         none_of(Samples, [&](const Instruction *I) { return any_of(I->operands(), IsBehind); });
+         none_of(Samples, [&](const Instruction *I) {
+           return isDerivativeIntrinsicCall(I) || L.hasLoopInvariantOperands(I) ||
+                  any_of(I->operands(), IsBehind);
+         });
 }
 
 /// From here on a function has no room for copies of more rounds. With hundreds of short loops it

@@ -100,8 +100,8 @@ private:
   SmallVector<std::pair<WeakVH, WeakVH>, 4> Ways;
 };
 
-/// Blocks that the fibers of a wave leave in different ways, and that read memory. A copy for each
-/// way would read it again, while the others wait.
+/// Blocks that read memory, and that the fibers of a wave leave by what each has brought there. A
+/// copy for each way would read it again, while the others wait.
 class WholeBlocks {
 public:
   WholeBlocks(Function &F, LazyUniformityAnalysis &Uniformity) {
@@ -109,7 +109,7 @@ public:
       if (Block.getSinglePredecessor() || !Block.getTerminator()->getNumSuccessors())
         continue;
       const Value *Condition = getCondition(*Block.getTerminator());
-      if (!Condition || isa<Constant>(Condition) || none_of(Block, readsMemory) ||
+      if (!Condition || !isBrought(*Condition, Block) || none_of(Block, readsMemory) ||
           Uniformity.isPerShaderUniform(Condition))
         continue;
       Marks.push_back(keepWhole(Block));
@@ -127,6 +127,15 @@ private:
       return Branch->isConditional() ? Branch->getCondition() : nullptr;
     auto *Switch = dyn_cast<SwitchInst>(&End);
     return Switch ? Switch->getCondition() : nullptr;
+  }
+  /// Does it come from a PHI of the block, or is it a comparison of one?
+  static bool isBrought(const Value &Condition, const BasicBlock &Block) {
+    auto IsPhi = [&](const Value *V) {
+      auto *Phi = dyn_cast<PHINode>(V);
+      return Phi && Phi->getParent() == &Block;
+    };
+    auto *Comparison = dyn_cast<CmpInst>(&Condition);
+    return IsPhi(&Condition) || (Comparison && any_of(Comparison->operands(), IsPhi));
   }
   static bool readsMemory(const Instruction &I) { return I.mayReadFromMemory(); }
 

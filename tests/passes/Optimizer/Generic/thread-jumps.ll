@@ -59,4 +59,28 @@ set:
   store i32 %number, i32* %sum
   ret void
 }
+
+; Nobody has brought the answer, so nobody asks again.
+; CHECK-LABEL: define void @asked_again
+; CHECK: br i1 %odd
+; CHECK-NOT: br i1
+; CHECK: ret void
+; CHECK: }
+define void @asked_again(i32* %next, i32* %sum) {
+  %id = call i32 @llvm.opencl.get.local.id(i32 0)
+  %odd = trunc i32 %id to i1
+  br i1 %odd, label %one, label %round
+one:
+  store i32 1, i32* %sum
+  br label %round
+round:
+  %number = load i32, i32* %next
+  store i32 %number, i32* %sum
+  br i1 %odd, label %add, label %end
+add:
+  store i32 2, i32* %next
+  br label %end
+end:
+  ret void
+}
 declare i32 @llvm.opencl.get.local.id(i32)

@@ -195,14 +195,16 @@ bool CarriedElements::carry(Loop &L, AllocaInst &Array, ArrayRef<ElementAccess> 
 bool CarriedElements::carryInside(Loop &L, AllocaInst &Array, ArrayRef<ElementAccess> Accesses) {
   if (carry(L, Array, Accesses))
     return true;
-  bool Changed = false;
+  // All at once: what a loop carries is gone then.
+  SmallVector<std::pair<Loop *, SmallVector<ElementAccess, 32>>, 4> Inside;
   for (Loop *Inner : L) {
-    SmallVector<ElementAccess, 32> Inside;
-    copy_if(Accesses, std::back_inserter(Inside),
+    Inside.push_back({Inner, {}});
+    copy_if(Accesses, std::back_inserter(Inside.back().second),
             [&](const ElementAccess &Access) { return Inner->contains(Access.I); });
-    if (!Inside.empty())
-      Changed |= carryInside(*Inner, Array, Inside);
   }
+  bool Changed = false;
+  for (const auto &[Inner, Own] : Inside)
+    Changed |= !Own.empty() && carryInside(*Inner, Array, Own);
   return Changed;
 }
 

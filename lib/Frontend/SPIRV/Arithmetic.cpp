@@ -356,6 +356,9 @@ bool SPVCodegen::emitBinaryOperation(SPVWords operands, uint32_t opcode) {
   applyFloatControls(R.id, {R.typeId, getTypeIdOf(AId), getTypeIdOf(BId)});
 
   if (opcode == OpVectorExtractDynamic) {
+    const SPVTypeRecord &Vector = getType(getTypeIdOf(AId));
+    assert(Vector.kind == SPVTypeKind::Vector && isSameInMemory(R.typeId, Vector.data1) &&
+           "only a vector has components");
     B = convertOperandWidth(mCGHelper, B, E_WIDTH_SINGLE);
     return setValue(R.id, narrowFor(R, generateIndexing(mCGHelper, A, B)));
   }

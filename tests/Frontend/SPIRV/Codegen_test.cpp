@@ -756,6 +756,8 @@ TEST(SPVCodegen, RefusesWhatCannotBe) {
       {"%Pair = OpTypeStruct %uint %float", "%x = OpIAddCarry %Pair %1 %2", "gives two numbers"},
       {"%c = OpConstantComposite %vec2 %f1 %f1", "%x = OpCompositeExtract %uint %c 0",
        "the result is of another kind"},
+      {"%m = OpTypeMatrix %vec2 2\n%c = OpConstantNull %m", "%x = OpVectorExtractDynamic %m %c %0",
+       "only a vector has components"},
       {"", "%x = OpVectorInsertDynamic %vec2 %f1 %f2 %0", "a component of another type"},
       {"", "%x = OpQuantizeToF16 %float %1", "another type than its operand"},
       {"%Pair = OpTypeStruct %uint %uint\n%c = OpSpecConstantOp %Pair 113 %1",

@@ -82,6 +82,10 @@ static bool canWritePredicate(const MachineInstr &MI) {
   }
 }
 
+static bool isComplement(const MachineInstr &MI) {
+  return MI.getOpcode() == ZGPU::NOTr || MI.getOpcode() == ZGPU::HNOTr;
+}
+
 /// The complement of a truth value, without its upper bits: `and(not(x), 1)`. Returns what stands
 /// for the complement, if nobody else reads it.
 static MachineInstr *findMaskedComplement(Peephole &P, const MachineInstr &MI) {
@@ -89,10 +93,8 @@ static MachineInstr *findMaskedComplement(Peephole &P, const MachineInstr &MI) {
       !MI.getOperand(1).isReg() || !MI.getOperand(2).isImm() || MI.getOperand(2).getImm() != 1)
     return nullptr;
   MachineInstr *Not = P.getDefinition(MI.getOperand(1));
-  return Not && (Not->getOpcode() == ZGPU::NOTr || Not->getOpcode() == ZGPU::HNOTr) &&
-                 P.MRI.hasOneNonDBGUse(Not->getOperand(0).getReg())
-             ? Not
-             : nullptr;
+  return Not && isComplement(*Not) && P.MRI.hasOneNonDBGUse(Not->getOperand(0).getReg()) ? Not
+                                                                                         : nullptr;
 }
 
 /// Follows moves of a truth value that nobody else reads, and one complement.
@@ -106,7 +108,7 @@ static Producer findProducer(Peephole &P, const MachineOperand &Condition, bool 
     MachineInstr &MI = *Found.MI;
     if (canWritePredicate(MI) && !ZGPUInstrInfo::isByteMaskAnd(MI))
       return Found;
-    const bool IsNot = MI.getOpcode() == ZGPU::NOTr || MI.getOpcode() == ZGPU::HNOTr;
+    const bool IsNot = isComplement(MI);
     if (!((IsNot && IsFirst) || MI.isCopy() || ZGPUInstrInfo::isByteMaskAnd(MI) ||
           ZGPUInstrInfo::isIntegerMove(MI)) ||
         !hasNoModifiers(MI) || !MI.getOperand(1).isReg() ||

@@ -363,7 +363,7 @@ UnrollLoops::Plan UnrollLoops::planCopies(const Loop &L) const {
     Copies = std::min(Copies, MostReadAhead);
   else if (!Rounds)
     Copies = PowerOf2Floor(std::min(MostCopiesOfUnknown, Copies));
-  // Else the loop may also end behind one of the copies in the middle.
+  // Where too few copies would divide the rounds, the loop also ends behind one in the middle.
   unsigned Fitting = Copies;
   while (Rounds % std::max(Fitting, 1u))
     --Fitting;

@@ -20,6 +20,7 @@
 #include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/Analysis/TargetLibraryInfo.h"
 #include "llvm/IR/Dominators.h"
+#include "llvm/Transforms/Utils/Local.h"
 
 using namespace llvm;
 
@@ -69,10 +70,9 @@ bool CountedWays::runOnFunction(Function &F) {
       continue;
     auto *Way = cast<BranchInst>(Block.getTerminator());
     auto *Question = cast<Instruction>(Way->getCondition());
-    Way->getSuccessor(1)->removePredecessor(&Block, /*KeepOneInputPHIs=*/true);
-    BranchInst::Create(Way->getSuccessor(0), Way);
-    Way->eraseFromParent();
+    Way->setCondition(ConstantInt::getTrue(F.getContext()));
     Question->eraseFromParent();
+    ConstantFoldTerminator(&Block);
     Changed = true;
   }
   if (Changed && VerifyRounds)

@@ -106,13 +106,11 @@ class WholeBlocks {
 public:
   WholeBlocks(Function &F, LazyUniformityAnalysis &Uniformity) {
     for (BasicBlock &Block : F) {
-      if (Block.getSinglePredecessor() || !Block.getTerminator()->getNumSuccessors())
-        continue;
       const Value *Condition = getCondition(*Block.getTerminator());
-      if (!Condition || !isBrought(*Condition, Block) || none_of(Block, readsMemory) ||
-          Uniformity.isPerShaderUniform(Condition))
-        continue;
-      Marks.push_back(keepWhole(Block));
+      if (Condition && isBrought(*Condition, Block) &&
+          any_of(Block, [](const Instruction &I) { return I.mayReadFromMemory(); }) &&
+          !Uniformity.isPerShaderUniform(Condition))
+        Marks.push_back(keepWhole(Block));
     }
   }
   ~WholeBlocks() {
@@ -137,7 +135,6 @@ private:
     auto *Comparison = dyn_cast<CmpInst>(&Condition);
     return IsPhi(&Condition) || (Comparison && any_of(Comparison->operands(), IsPhi));
   }
-  static bool readsMemory(const Instruction &I) { return I.mayReadFromMemory(); }
 
   SmallVector<WeakVH, 8> Marks;
 };

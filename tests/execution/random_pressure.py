@@ -14,6 +14,7 @@ of the allocators and schedulers.
   ctest random_pressure_rounds: --run 950005505 950005505  # a way back and the way into its loop end with the same move
   ctest random_pressure_swaps: --run 89501589 89501589  # halves that change places need one more than there are
   ctest random_pressure_edges: --run 89703541 89703541  # a vector leaves the last register, and must fit in again
+  ctest random_pressure_counted: --run 101001050 101001050  # only a way out brings a counted loop something from memory
   ctest random_pressure_turns: --run 84300358 84300358  # who has had his turn alone leaves the loop by a jump
 """
 import operator

@@ -142,6 +142,14 @@ static bool isSameInAllRounds(const Value *V, const Loop &L, bool MayAsk) {
   return true;
 }
 
+/// What I is computed from. By a way out nobody brings a PHI anything.
+static void addSources(const Instruction &I, SmallSetVector<const Value *, 16> &Sources) {
+  auto *Phi = dyn_cast<PHINode>(&I);
+  for (const Use &Source : I.operands())
+    if (!Phi || !isWayOut(*Phi->getIncomingBlock(Source)))
+      Sources.insert(Source);
+}
+
 SmallVector<AccessedPlace, 2> findAsked(const Blocks &Tests, const Loop &L) {
   SmallVector<AccessedPlace, 2> Asked;
   SmallSetVector<const Value *, 16> Sources;
@@ -153,7 +161,7 @@ SmallVector<AccessedPlace, 2> findAsked(const Blocks &Tests, const Loop &L) {
       continue;
     if (const AccessedPlace P = getSharedPlace(*I))
       Asked.push_back(P);
-    Sources.insert(I->value_op_begin(), I->value_op_end());
+    addSources(*I, Sources);
   }
   return Asked;
 }
@@ -218,11 +226,11 @@ static bool isEndedByMemory(const Blocks &Round, const Loop &L, bool HasChanges)
     SmallPtrSet<const Value *, 4> Next;
     if (auto *Phi = dyn_cast<PHINode>(I))
       for (const BasicBlock *Before : Phi->blocks())
-        if (L.contains(Before) && !isWayOut(*Before)) // from there nobody comes
+        if (L.contains(Before) && !isWayOut(*Before))
           Next.insert(Phi->getIncomingValueForBlock(Before));
     if (Next.size() > 1) // any branch may choose between them
       return !findAsked(Round, L).empty();
-    Sources.insert(I->value_op_begin(), I->value_op_end());
+    addSources(*I, Sources);
   }
   return false;
 }
